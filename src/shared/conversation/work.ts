@@ -61,6 +61,13 @@ export function endedOnAnswer(turn: ConversationTurn): boolean {
 export const hasEndedTurn = (turn: ConversationTurn) =>
   turn.done !== undefined || endedOnAnswer(turn) || onlyInterruptMarker(turn)
 
+/** When the last words of a conversation were said, in milliseconds since the epoch; null when nobody has noted it. */
+export function lastWordsAt(turns: readonly ConversationTurn[]): number | null {
+  const last = turns.at(-1)
+  const saidAt = Date.parse(last?.end_ts ?? last?.ts ?? '')
+  return Number.isNaN(saidAt) ? null : saidAt
+}
+
 /** Whether a turn's work is still going on. `last` is for the conversation's last turn. */
 export function isLiveWorkTurn(turn: ConversationTurn, last: boolean, working: boolean): boolean {
   return working && last && turn.role === 'assistant' && !endedOnAnswer(turn)

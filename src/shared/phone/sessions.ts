@@ -34,6 +34,8 @@ export interface PhoneSessionRow {
   /** What a waiting agent asks, without secrets. */
   question?: string
   error?: string
+  /** When a turn ended that nobody has seen at the computer, by its clock. */
+  doneAt?: number
   sessionFolderId?: string
   /** The machine that a remote session runs on. */
   host?: string

@@ -2,6 +2,7 @@ import type { AgentPrompt, PromptAnswer } from '../../../shared/conversation/age
 import { type ChatSender, MAX_CHAT_TEXT_LENGTH } from '../../../shared/conversation/chat-result'
 import { ATTACHMENT_IMAGE_REF } from '../../../shared/conversation/file-mentions'
 import type { ChatThread, ForkRequest } from '../../../shared/conversation/threads'
+import { lastWordsAt } from '../../../shared/conversation/work'
 import { PHONE_API } from '../../../shared/phone/api'
 import type { ConversationService } from '../../conversation/conversation-service'
 import { MAX_ATTACH_BYTES, saveChatAttachment } from '../../conversation/files/attachments'
@@ -134,6 +135,8 @@ function readings(deps: ChatRouteDependencies): Record<string, (asked: Asked) =>
   return {
     conversation: async ({ sessionId, query }) =>
       ok(maskSnapshot(await chats.getConversation(sessionId, limitOf(Number(query.get('limit')))), maskLine)),
+    'last-words': async ({ sessionId }) =>
+      ok({ at: lastWordsAt((await chats.getConversation(sessionId, 1)).turns) }),
     image: async asked => {
       const ref = asked.query.get('ref') ?? ''
       if (!ref.startsWith(ATTACHMENT_IMAGE_REF))

@@ -39,6 +39,7 @@ export function phoneRow({ workspace, session }: SessionEntry, context: RowConte
     state,
     ...(state === 'waiting' && status?.question && { question: context.maskLine(status.question) }),
     ...(state === 'error' && status?.error && { error: context.maskLine(status.error) }),
+    ...(status?.unseenSince !== undefined && state === 'done' && { doneAt: status.unseenSince }),
     ...(sessionFolderId && context.folderIds.has(sessionFolderId) && { sessionFolderId }),
     ...(remote && { host: remoteHostLabel(remote.host) }),
     ...(hostState && { hostState }),

@@ -3,11 +3,12 @@ import { FRAME_MESSAGE_EVENT, mayHear } from '../../../shared/documents'
 import { keepDraftsInPage } from '../ui/drafts'
 import { registerWorker } from './alerts/push'
 import { installBackButton } from './app/back-button'
+import { lensOf } from './app/lenses'
 import { Mac } from './app/mac'
-import { usePlace } from './app/navigation'
+import { type Place, usePlace } from './app/navigation'
 import { PhoneApp } from './app/phone-app'
 import { installViewportFix } from './app/viewport'
-import { getMe, getSessions } from './requests/client'
+import { getLastWordsAt, getMe, getSessions } from './requests/client'
 import '../design/base.css'
 import './phone.css'
 
@@ -37,11 +38,17 @@ registerWorker()
 keepDraftsInPage()
 
 /** The Board, the memo and a file lie over it. */
-const sessionInSight = () => {
-  const { sessionId, panel, memo, file } = usePlace.getState()
-  return panel === null && memo === null && file === null ? sessionId : null
-}
+const inSight = ({ sessionId, panel, memo, file }: Place) =>
+  panel === null && memo === null && file === null ? sessionId : null
 
-createRoot(document.getElementById('root')!).render(
-  <PhoneApp mac={new Mac({ getMe, getSessions }, sessionInSight)} />,
-)
+const mac = new Mac({ getMe, getSessions, getLastWordsAt }, () => inSight(usePlace.getState()))
+const noteLeft = (place: Place) => {
+  const left = inSight(place)
+  if (left) mac.wentOutOfSight(left, place.view ?? lensOf(left))
+}
+usePlace.subscribe((place, before) => {
+  if (inSight(place) !== inSight(before)) noteLeft(before)
+})
+document.addEventListener('visibilitychange', () => document.hidden && noteLeft(usePlace.getState()))
+
+createRoot(document.getElementById('root')!).render(<PhoneApp mac={mac} />)

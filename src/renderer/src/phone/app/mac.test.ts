@@ -21,11 +21,22 @@ afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
+/** One whose sessions have said nothing. */
+const macWith = (requests: Partial<ConstructorParameters<typeof Mac>[0]>, inSight?: () => string | null) =>
+  new Mac(
+    {
+      getMe: async () => ME,
+      getSessions: async () => list('a'),
+      getLastWordsAt: async () => null,
+      ...requests,
+    },
+    inSight,
+  )
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 test('an unreachable Mac is asked again by itself, but not while nobody looks', async () => {
   const getMe = vi.fn().mockRejectedValue(new TypeError('Failed to fetch'))
-  const mac = new Mac({ getMe, getSessions: async () => list('a') })
+  const mac = macWith({ getMe, getSessions: async () => list('a') })
   mac.start()
   await pass(0)
   expect(mac.state.getState()).toMatchObject({ me: null, isOffline: true })
@@ -48,7 +59,7 @@ test('an unreachable Mac is asked again by itself, but not while nobody looks', 
 test('an older list never takes the place of a newer one', async () => {
   const answers: ((data: PhoneSessionsResponse) => void)[] = []
   const getSessions = () => new Promise<PhoneSessionsResponse>(resolve => answers.push(resolve))
-  const mac = new Mac({ getMe: async () => ME, getSessions })
+  const mac = macWith({ getSessions })
   mac.start()
   await pass(3000)
   answers[1]!(list('newer'))
@@ -61,7 +72,7 @@ test('an older list never takes the place of a newer one', async () => {
 test('a list that was asked for before a change doesn’t take that back', async () => {
   let answer = (_data: PhoneSessionsResponse) => {}
   const getSessions = vi.fn().mockResolvedValue(list('a'))
-  const mac = new Mac({ getMe: async () => ME, getSessions })
+  const mac = macWith({ getSessions })
   mac.start()
   await pass(0)
   getSessions.mockReturnValueOnce(
@@ -82,7 +93,7 @@ test('a reading that fails behind a newer one tells of a connection, not of the 
   const asked: { resolve(data: PhoneSessionsResponse): void; reject(error: Error): void }[] = []
   const getSessions = () =>
     new Promise<PhoneSessionsResponse>((resolve, reject) => asked.push({ resolve, reject }))
-  const mac = new Mac({ getMe: async () => ME, getSessions })
+  const mac = macWith({ getSessions })
   mac.start()
   await pass(3000)
   const renewed = vi.fn()
@@ -101,7 +112,7 @@ test('a slow list is no broken line while the Mac answers others', async () => {
       setTimeout(reject, 9000, new NoAnswer())
     })
   const getSessions = vi.fn<() => Promise<PhoneSessionsResponse>>(slow).mockResolvedValueOnce(list('a'))
-  const mac = new Mac({ getMe: async () => ME, getSessions })
+  const mac = macWith({ getSessions })
   const isOffline = () => mac.state.getState().isOffline
   mac.start()
   await pass(4000)
@@ -121,38 +132,85 @@ test('a phone that was disconnected learns why', async () => {
     .mockResolvedValueOnce(ME)
     .mockResolvedValue({ access: 'none', reason: 'pairing_required' })
   const getSessions = vi.fn().mockRejectedValue(new PhoneApiError(401, 'revoked', 'Disconnected.'))
-  const mac = new Mac({ getMe, getSessions })
+  const mac = macWith({ getMe, getSessions })
   mac.start()
   await pass(10_000)
   expect(mac.state.getState().me).toEqual({ access: 'none', reason: 'pairing_required' })
   expect(getSessions).toHaveBeenCalledOnce()
 })
 
-test('a session that finished in sight here is not new, until it has worked again', async () => {
-  let state = 'done'
-  const getSessions = async () => ({ ...list('a'), sessions: [{ id: 'a', state }] }) as PhoneSessionsResponse
+/** One session on the Mac, and a person who looks at it or not. */
+function watched() {
+  const there = { state: 'working', doneAt: 0, saidAt: 0, isLineOpen: true }
   let inSight: string | null = null
-  const mac = new Mac({ getMe: async () => ME, getSessions }, () => inSight)
-  const states: string[] = []
-  const look = async (next: string, shown: string | null) => {
-    state = next
-    inSight = shown
-    await mac.readSessions()
-    states.push(mac.state.getState().sessions!.sessions[0]!.state)
+  const getSessions = async () => {
+    const { state, doneAt } = there
+    return { ...list('a'), sessions: [{ id: 'a', state, ...(state === 'done' && { doneAt }) }] }
   }
-  await look('done', null)
-  page.hidden = true
-  await look('done', 'a')
-  page.hidden = false
-  await look('done', 'a')
-  await look('done', null)
-  await look('working', null)
-  await look('done', null)
-  expect(states.splice(0)).toEqual(['done', 'done', 'idle', 'idle', 'working', 'done'])
+  const getLastWordsAt = vi.fn(async () => {
+    if (!there.isLineOpen) throw new NoAnswer()
+    return there.saidAt
+  })
+  const mac = macWith({ getSessions: getSessions as never, getLastWordsAt }, () => inSight)
+  return {
+    mac,
+    getLastWordsAt,
+    look: (next: string | null) => {
+      inSight = next
+    },
+    leave: () => {
+      inSight = null
+      mac.wentOutOfSight('a', 'chat')
+    },
+    /** What the list then says. */
+    list: async (now: Partial<typeof there>) => {
+      Object.assign(there, now)
+      await mac.readSessions().catch(() => {})
+      const row = mac.state.getState().sessions!.sessions[0]!
+      return `${row.state}${mac.hasSeenEnd(row) ? ', seen' : ''}`
+    },
+  }
+}
 
-  // Its chat shows the end first, and the person goes to the list.
-  await look('working', 'a')
-  mac.agentChanged('a', true)
-  await look('done', null)
-  expect(states).toEqual(['working', 'idle'])
+test('a session that finished in sight here is not new, until it has finished again', async () => {
+  const { look, list, getLastWordsAt } = watched()
+  expect(await list({ state: 'done', doneAt: 1 })).toBe('done')
+  page.hidden = true
+  look('a')
+  expect(await list({})).toBe('done')
+  page.hidden = false
+  expect(await list({})).toBe('idle, seen')
+  look(null)
+  expect(await list({})).toBe('idle, seen')
+  expect(await list({ state: 'working' })).toBe('working')
+  expect(await list({ state: 'done', doneAt: 2 })).toBe('done')
+  // It worked while the phone slept.
+  look('a')
+  expect(await list({})).toBe('idle, seen')
+  look(null)
+  expect(await list({ doneAt: 3 })).toBe('done')
+  expect(getLastWordsAt).not.toHaveBeenCalled()
+})
+
+test('an answer that was read counts as seen although its agent came to rest later', async () => {
+  const { mac, look, leave, list, getLastWordsAt } = watched()
+  look('a')
+  expect(await list({ state: 'working' })).toBe('working')
+  mac.wordsShown('a', 10)
+  leave()
+  expect(await list({})).toBe('working')
+  // Nobody can tell yet.
+  expect(await list({ state: 'done', doneAt: 12, saidAt: 10, isLineOpen: false })).toBe('working')
+  expect(await list({ isLineOpen: true })).toBe('idle, seen')
+  expect(await list({})).toBe('idle, seen')
+  expect(getLastWordsAt).toHaveBeenCalledTimes(2)
+
+  // The same where the Mac's own window shows it.
+  expect(await list({ state: 'working' })).toBe('working')
+  expect(await list({ state: 'idle' })).toBe('idle, seen')
+
+  expect(await list({ state: 'working' })).toBe('working')
+  expect(await list({ state: 'done', doneAt: 22, saidAt: 20 })).toBe('done')
+  expect(await list({})).toBe('done')
+  expect(getLastWordsAt).toHaveBeenCalledTimes(4)
 })

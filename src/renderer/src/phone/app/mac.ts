@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla'
 import type { PhoneMeResponse } from '../../../../shared/phone/api'
 import type { PhoneSessionRow, PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { NoAnswer, PhoneApiError } from '../requests/client'
+import { macTime } from '../requests/mac-clock'
 import { onAnswer, onPageReturn, tellConnectionBack } from '../requests/page-return'
 import { reconnectDelay } from '../requests/repeating'
 import { SeenHere } from './seen-here'
@@ -27,6 +28,7 @@ export interface MacState {
 interface MacRequests {
   getMe(): Promise<PhoneMeResponse>
   getSessions(): Promise<PhoneSessionsResponse>
+  getLastWordsAt(sessionId: string): Promise<number | null>
 }
 
 /** What the page knows of the Mac, kept current while somebody looks. */
@@ -56,7 +58,7 @@ export class Mac {
     private readonly requests: MacRequests,
     inSight: () => string | null = () => null,
   ) {
-    this.seen = new SeenHere(inSight)
+    this.seen = new SeenHere(inSight, requests.getLastWordsAt)
   }
 
   start(): void {
@@ -106,6 +108,7 @@ export class Mac {
     const { firstList } = this
     this.firstList = null
     const answer = await (firstList ?? this.requests.getSessions())
+    await this.seen.learn(answer.sessions)
     // A newer one is on screen.
     if (number < this.shown) return null
     this.shown = number
@@ -119,9 +122,22 @@ export class Mac {
     await this.readSessions().catch(() => {})
   }
 
-  readonly agentChanged = (sessionId: string, isAtRest: boolean): void => {
-    if (isAtRest) this.seen.noteEnd(sessionId)
+  agentChanged(): void {
     setTimeout(this.readAgain, LIST_DELAY_MS)
+  }
+
+  wordsShown(sessionId: string, saidAt: number): void {
+    this.seen.noteWords(sessionId, saidAt)
+  }
+
+  /** The page shows the session no more, or nobody looks at the page. */
+  wentOutOfSight(sessionId: string, view: 'chat' | 'terminal'): void {
+    this.seen.noteLeft(sessionId, view === 'terminal' ? macTime(Date.now()) : undefined)
+  }
+
+  /** The person has read on this phone how the session's last turn ended. */
+  hasSeenEnd(row: PhoneSessionRow): boolean {
+    return this.seen.isSeen(row)
   }
 
   /** Changes the list at once, as the Mac now has it. Readings that are on their way may not know of it yet. */

@@ -142,7 +142,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
               isRelatedOpen={panel === RELATED_ENTRY}
               stateOf={id => sessions!.sessions.find(row => row.id === id)?.state}
               onMenu={() => openPanel(DRAWER_ENTRY)}
-              onAgentChange={mac.agentChanged}
+              listener={mac}
               onRenamed={mac.renamed}
               onSessionLink={link => void openLink(link)}
               onOpenThread={openThread}
@@ -212,7 +212,8 @@ function useNotices(mac: Mac, openId: string | null, panel: string | null) {
   const isOn = usePhoneChatSettings(({ alerts }) => alerts)
   const hear = useEffectEvent((rows: readonly PhoneSessionRow[]) => {
     const now = Date.now()
-    const next = dropletFor(seen.current, rows, openId, now)
+    const news = rows.filter(row => !mac.hasSeenEnd(row))
+    const next = dropletFor(seen.current, news, openId, now)
     seen.current = nextSeen(seen.current, rows, now)
     if (next && isOn) setDroplet(next)
   })

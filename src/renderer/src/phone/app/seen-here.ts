@@ -1,36 +1,85 @@
-import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
+import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phone/sessions'
 import { readStorage, writeStorage } from '../../ui/local-storage'
 
 const KEY = 'phone-seen-done'
-/** So late at most does the list call a session done whose chat has shown the end. */
-const LIST_LATE_MS = 5000
+const AT_REST: readonly PhoneSessionState[] = ['idle', 'done', 'error']
+
+/** An end is known by its session and by when it came; 0 where nobody waits to see it. */
+const endOf = ({ doneAt = 0 }: PhoneSessionRow) => doneAt
 
 /**
- * Sessions whose end the person has seen on this phone. The Mac calls one done until its own window shows it; who has read
- * the answer here has viewed it.
+ * Turns whose end the person has seen on this phone. The Mac calls a session done until its own window shows it; who has read
+ * the answer here has viewed it. An agent may be at work for some seconds behind its last words, so what counts is whether
+ * these were in sight, not where the person was when it came to rest.
  */
 export class SeenHere {
-  private ids: readonly string[] = (readStorage(KEY) ?? '').split(' ')
+  private seen: ReadonlyMap<string, number> = readSeen()
+  private working: ReadonlySet<string> = new Set()
+  /** When the last words were said that each chat has shown, by the Mac's clock. */
+  private readonly said = new Map<string, number>()
+  /** The same for sessions that went out of sight, as it was then. */
+  private readonly seenUntil = new Map<string, number>()
 
-  /** The end that was on screen last. */
-  private end: { sessionId: string; at: number } | null = null
+  constructor(
+    /** The session that the page shows. */
+    private readonly inSight: () => string | null,
+    /** When a session's last words were said; null when there are none. */
+    private readonly lastWordsAt: (sessionId: string) => Promise<number | null>,
+  ) {}
 
-  /** `inSight` is the session that the page shows. */
-  constructor(private readonly inSight: () => string | null) {}
+  noteWords(sessionId: string, saidAt: number): void {
+    this.said.set(sessionId, saidAt)
+  }
 
-  /** The person may leave the chat before the list knows of it. */
-  noteEnd(sessionId: string): void {
-    if (!document.hidden && this.inSight() === sessionId) this.end = { sessionId, at: Date.now() }
+  /** `now` is the Mac's time for a terminal, which shows everything as it comes. */
+  noteLeft(sessionId: string, now?: number): void {
+    const until = now ?? this.said.get(sessionId)
+    if (until !== undefined) this.seenUntil.set(sessionId, until)
+  }
+
+  /** Finds out whether the last words of sessions that have ended since they were left had been in sight. */
+  async learn(rows: readonly PhoneSessionRow[]): Promise<void> {
+    const isOpen = (row: PhoneSessionRow) =>
+      row.id !== this.shown() &&
+      this.seenUntil.has(row.id) &&
+      (row.state === 'done' ? !this.isSeen(row) : AT_REST.includes(row.state) && this.working.has(row.id))
+    await Promise.all(
+      rows.filter(isOpen).map(async row => {
+        const saidAt = await this.lastWordsAt(row.id)
+        const isSeen = saidAt !== null && saidAt <= (this.seenUntil.get(row.id) ?? 0)
+        if (isSeen) this.seen = new Map(this.seen).set(row.id, endOf(row))
+        else this.seenUntil.delete(row.id)
+      }),
+    )
   }
 
   /** The rows as this person knows them. */
   apply(rows: PhoneSessionRow[]): PhoneSessionRow[] {
-    const shown = document.hidden ? null : this.inSight()
-    const ended = this.end && Date.now() - this.end.at < LIST_LATE_MS ? this.end.sessionId : null
-    const done = rows.filter(({ state }) => state === 'done').map(({ id }) => id)
-    const seen = done.filter(id => id === shown || id === ended || this.ids.includes(id))
-    if (seen.join(' ') !== this.ids.join(' ')) writeStorage(KEY, seen.join(' '))
-    this.ids = seen
-    return rows.map(row => (seen.includes(row.id) ? { ...row, state: 'idle' } : row))
+    const shown = this.shown()
+    const seen = rows.filter(row => AT_REST.includes(row.state) && (row.id === shown || this.isSeen(row)))
+    this.seen = new Map(seen.map(row => [row.id, endOf(row)]))
+    this.working = new Set(rows.filter(({ state }) => state === 'working').map(({ id }) => id))
+    keepSeen(this.seen)
+    return rows.map(row => (row.state === 'done' && this.isSeen(row) ? { ...row, state: 'idle' } : row))
   }
+
+  /** Nobody needs to be told that it has ended. */
+  readonly isSeen = (row: PhoneSessionRow): boolean => this.seen.get(row.id) === endOf(row)
+
+  private shown(): string | null {
+    return document.hidden ? null : this.inSight()
+  }
+}
+
+function readSeen(): Map<string, number> {
+  const entries = (readStorage(KEY) ?? '').split(' ').map(entry => entry.split('@'))
+  return new Map(entries.map(([id = '', doneAt]) => [id, Number(doneAt)]))
+}
+
+let kept = ''
+
+function keepSeen(seen: ReadonlyMap<string, number>): void {
+  const text = [...seen].flatMap(([id, doneAt]) => (doneAt > 0 ? `${id}@${doneAt}` : [])).join(' ')
+  if (text !== kept) writeStorage(KEY, text)
+  kept = text
 }

@@ -99,6 +99,16 @@ export const getMe = () => read<PhoneMeResponse>(PHONE_API.me, ['access'])
 export const getSessions = () =>
   read<PhoneSessionsResponse>(PHONE_API.sessions, ['sessions', 'sessionFolders'], forPolling())
 
+/** When a session's last words were said, by the Mac's clock; null when it can't tell. */
+export const getLastWordsAt = (sessionId: string): Promise<number | null> =>
+  read<{ at: number | null }>(chatPath(sessionId, 'last-words'), ['at'], forPolling()).then(
+    ({ at }) => at,
+    error => {
+      if (error instanceof PhoneApiError) return null
+      throw error
+    },
+  )
+
 /** With the same `requestId`, a phone whose answer was lost gets it again. */
 export const pair = (code: string, label: string, requestId: string) =>
   askFor<PhonePairingResponse>(PHONE_API.pair, jsonPost({ code, label, requestId }))

@@ -4,6 +4,7 @@ import type { AttachResult } from '../../../../shared/conversation/chat-result'
 import type { BackgroundTasks, ChatFile, ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import type { ChatThread } from '../../../../shared/conversation/threads'
+import { lastWordsAt } from '../../../../shared/conversation/work'
 import type { PhoneChatEvent } from '../../../../shared/phone/api'
 import { errorWords } from '../../../../shared/text/error-words'
 import { ConversationReads } from '../../chat/reading/conversation-reads'
@@ -94,14 +95,16 @@ export const useOldConversation = create<{ sessionId: string | null }>(() => ({ 
 
 type FileOpener = (sessionId: string, path: string, line?: number) => void
 
-/** A chat that is shown tells what its agent does: first when it was read, then with each change. */
-export type AgentListener = (sessionId: string, isAtRest: boolean) => void
+/** Hears of the chats that are shown. */
+export interface ChatListener {
+  /** What its agent does: first when the chat was read, then with each change. */
+  agentChanged(sessionId: string): void
+  /** Its last words were said then, by the Mac's clock. */
+  wordsShown(sessionId: string, saidAt: number): void
+}
 
 /** How the phone's chats reach their conversations. */
-export function createPhoneChatTransport(
-  onOpenFile: FileOpener,
-  onAgentChange: AgentListener,
-): ChatTransport {
+export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatListener): ChatTransport {
   const reads = new ConversationReads((sessionId, limit, known) =>
     read<ConversationChanges>(
       chatPath(sessionId, 'conversation'),
@@ -114,11 +117,13 @@ export function createPhoneChatTransport(
   /** Those that it shows from memory until they are read. */
   const old = new Set<string>()
   const states = new Map<string, string>()
-  const noteState = (sessionId: string, { working, prompt }: ConversationSnapshot) => {
+  const noteState = (sessionId: string, { working, prompt, turns }: ConversationSnapshot) => {
+    const saidAt = lastWordsAt(turns)
+    if (saidAt !== null) listener.wordsShown(sessionId, saidAt)
     const state = `${working} ${prompt !== null}`
     const hasChanged = states.get(sessionId) !== state
     states.set(sessionId, state)
-    if (hasChanged) onAgentChange(sessionId, !working && prompt === null)
+    if (hasChanged) listener.agentChanged(sessionId)
   }
   const threadListeners = new Map<string, Set<() => void>>()
   const tellThreads = (sessionId: string) => {

@@ -38,7 +38,7 @@ import {
 import { PhoneRenameBar } from '../list/rename-bar'
 import { PhoneHostTag, SessionDot } from '../list/session-marks'
 import {
-  type AgentListener,
+  type ChatListener,
   createPhoneChatTransport,
   forgetQuestion,
   PHONE_CHAT_TURN_PAGE,
@@ -66,8 +66,8 @@ interface SessionScreenProps {
   isRelatedOpen: boolean
   stateOf(sessionId: string): PhoneSessionState | undefined
   onMenu(): void
-  /** It stays the same function. */
-  onAgentChange: AgentListener
+  /** It stays the same object. */
+  listener: ChatListener
   onRenamed(id: string, name: string): void
   onSessionLink(link: string): void
   onOpenSession(sessionId: string): void
@@ -76,7 +76,7 @@ interface SessionScreenProps {
 
 /** One session, as a chat or as its terminal, with what belongs to it. */
 export default function SessionScreen(props: SessionScreenProps) {
-  const { session, role, onAgentChange } = props
+  const { session, role, listener } = props
   const { id, name, agent } = session
   const isDriving = role === 'drive'
   const view = agent ? props.lens : 'terminal'
@@ -85,9 +85,9 @@ export default function SessionScreen(props: SessionScreenProps) {
     () =>
       createPhoneChatTransport(
         (sessionId, path, line) => openFile({ sessionId, path, ...(line !== undefined && { line }) }),
-        onAgentChange,
+        listener,
       ),
-    [onAgentChange],
+    [listener],
   )
   const isOld = useOldConversation(({ sessionId }) => sessionId === id) && view === 'chat'
   const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
@@ -251,7 +251,7 @@ export default function SessionScreen(props: SessionScreenProps) {
                 isOffline={props.isOffline}
                 onEnter={() => {
                   forgetQuestion(id)
-                  onAgentChange(id, false)
+                  listener.agentChanged(id)
                 }}
               />
             </Suspense>
