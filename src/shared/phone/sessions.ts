@@ -48,4 +48,6 @@ export interface PhoneSessionRow {
   workRole?: SessionRole
   /** Lists leave it out. */
   thread?: true
+  /** The session from whose answer a reply thread was forked. */
+  threadOf?: string
 }

@@ -109,7 +109,11 @@ test('reply threads and background sessions are marked, and count for no folder 
   ]
   const sessions = phoneSessions({ relations })
   const list = sessions.list()
-  expect(list.sessions.filter(({ thread }) => thread).map(({ id }) => id)).toEqual(['t', 'h'])
+  const unlisted = list.sessions.filter(({ thread }) => thread)
+  expect(unlisted.map(({ id, threadOf }) => [id, threadOf])).toEqual([
+    ['t', 'a'],
+    ['h', undefined],
+  ])
   expect([list.sessionFolders, list.tree]).toEqual([
     [],
     {

@@ -1,5 +1,6 @@
 import type { AgentKind } from '../../../shared/agents'
 import {
+  isAnchored,
   type SessionRelation,
   sessionIndex,
   unlistedSessionIds,
@@ -55,6 +56,11 @@ export class PhoneSessions {
     const workspaces = storedWorkspaces(store)
     const drawn = this.drawn(workspaces)
     const unlisted = unlistedSessionIds(relations(), workspaces)
+    const forkedFrom = new Map(
+      relations()
+        .filter(isAnchored)
+        .map(({ from, to }) => [to, from]),
+    )
     const isListed = ({ session }: SessionEntry) => !unlisted.has(session.id)
     const groups = groupBySessionFolder(orderForAllSessions(drawn, recentSessions()), sessionFolders())
 
@@ -66,6 +72,7 @@ export class PhoneSessions {
     const context = {
       ...this.deps,
       isThread: (id: string) => unlisted.has(id),
+      forkedFrom: (id: string) => forkedFrom.get(id),
       folderIds: new Set(sessionFolders().map(({ id }) => id)),
       statuses: new Map(this.deps.statuses().map(status => [status.sessionId, status])),
       hasLogo: (templateId: string) => logos.has(templateId),

@@ -20,11 +20,14 @@ interface RowContext {
   pendingAgent(id: string): AgentKind | undefined
   folderIds: ReadonlySet<string>
   isThread(id: string): boolean
+  /** The session from whose answer this one was forked. */
+  forkedFrom(id: string): string | undefined
   hasLogo(templateId: string): boolean
   maskLine(text: string): string
 }
 
 export function phoneRow({ workspace, session }: SessionEntry, context: RowContext): PhoneSessionRow {
+  const threadOf = context.forkedFrom(session.id)
   const { id, name, sessionFolderId, remote, memo, memoPages } = session
   const status = context.statuses.get(id)
   const state = phoneSessionState(context.hasTerminal(id), context.hasExited(id), status)
@@ -48,6 +51,7 @@ export function phoneRow({ workspace, session }: SessionEntry, context: RowConte
     ...iconOf(session, context),
     ...toldLabels(session),
     ...(context.isThread(id) && { thread: true }),
+    ...(threadOf !== undefined && { threadOf }),
   }
 }
 

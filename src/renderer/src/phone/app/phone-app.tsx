@@ -14,6 +14,7 @@ import { DropletPill } from '../alerts/droplet-pill'
 import { type Droplet, dropletFor, nextSeen, type SeenSessions, waitingElsewhere } from '../alerts/notices'
 import { renewAlerts } from '../alerts/push'
 import { PhoneFeedback } from '../feedback/phone-feedback'
+import { threadsOf } from '../list/list-model'
 import { PairScreen } from '../pairing/pair-screen'
 import { onConnectionReturn } from '../requests/page-return'
 import screenStyles from '../session/session-screen.module.css'
@@ -140,6 +141,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
               preferences={chatPreferences(me, settings)}
               onOpenSession={openId}
               isRelatedOpen={panel === RELATED_ENTRY}
+              threads={threadsOf(sessions!, open.id)}
               stateOf={id => sessions!.sessions.find(row => row.id === id)?.state}
               onMenu={() => openPanel(DRAWER_ENTRY)}
               listener={mac}

@@ -35,6 +35,13 @@ const NO_FOLDER_PART = 'none'
 export const listedSessions = ({ sessions }: PhoneSessionsResponse) =>
   sessions.filter(({ thread }) => !thread)
 
+/** What waits for the person out of the lists, and would be looked for there in vain. */
+export const waitingUnlisted = ({ sessions }: PhoneSessionsResponse, openId: string | null) =>
+  sessions.filter(({ id, thread, state }) => thread && state === 'waiting' && id !== openId)
+
+export const threadsOf = ({ sessions }: PhoneSessionsResponse, sessionId: string) =>
+  sessions.filter(({ threadOf }) => threadOf === sessionId)
+
 export function countStates(data: PhoneSessionsResponse) {
   const counts = { waiting: 0, error: 0, done: 0, working: 0 }
   for (const { state } of listedSessions(data)) {

@@ -27,11 +27,13 @@ import {
   type StatusFilter,
   searchLines,
   treeLines,
+  waitingUnlisted,
 } from './list-model'
 import { chooseLayout, foldParts, type ListLayout, setFilter, useListView } from './list-view'
 import { PhoneRenameBar } from './rename-bar'
 import { SessionRowMenu } from './row-menu'
 import styles from './session-list.module.css'
+import { RowIcon, SessionDot } from './session-marks'
 import { SessionRow } from './session-row'
 
 const PhoneMemoPanel = smallPart(() => import('../memo/memo-panel'))
@@ -146,6 +148,7 @@ export function SessionList(props: SessionListProps) {
           <PhoneStatusSummary counts={countStates(data)} filter={view.filter} onFilter={setFilter} />
         )
       )}
+      {data && !isSearching && <WaitingUnlisted data={data} openId={activeId} onOpen={onOpen} />}
       <div ref={scroller} className={styles.rows} data-session-list>
         {drawn.map(line => {
           if (line.kind === 'row') return drawRow(line.session, line.depth)
@@ -179,6 +182,30 @@ export function SessionList(props: SessionListProps) {
     </nav>
   )
 }
+
+interface WaitingUnlistedProps {
+  data: PhoneSessionsResponse
+  openId: string | null
+  onOpen(session: PhoneSessionRow): void
+}
+
+/** The way to reply threads and background sessions that ask something: no list has a row for them. */
+const WaitingUnlisted = ({ data, openId, onOpen }: WaitingUnlistedProps) =>
+  waitingUnlisted(data, openId).map(session => {
+    const parent = data.sessions.find(({ id }) => id === session.threadOf)
+    return (
+      <button key={session.id} type="button" className={styles.unlisted} onClick={() => onOpen(session)}>
+        <SessionDot state={session.state} />
+        <span className={styles.icon}>
+          <RowIcon session={session} logo={data.templateLogos?.[session.templateId ?? '']} />
+        </span>
+        <span>
+          <span className="truncate">{parent ? `In a thread of ${parent.name}` : session.name}</span>
+          <span className="truncate">{session.question ?? 'Waiting for you'}</span>
+        </span>
+      </button>
+    )
+  })
 
 /** So many fill any phone. */
 const FIRST_ROWS = 20

@@ -2,7 +2,7 @@ import { Network, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { isTalkSession } from '../../../../shared/organisation/talk-sessions'
 import { PHONE_API, type PhoneRelatedResponse, type PhoneRelatedRow } from '../../../../shared/phone/api'
-import type { PhoneSessionState } from '../../../../shared/phone/sessions'
+import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phone/sessions'
 import { IconButton } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
 import { SessionDot } from '../list/session-marks'
@@ -25,6 +25,8 @@ const INSET_PX = 16
 interface PhoneRelatedSheetProps {
   sessionId: string
   name: string
+  /** The reply threads of its chat, which no list has. */
+  threads: readonly PhoneSessionRow[]
   stateOf(sessionId: string): PhoneSessionState | undefined
   onClose(): void
   onOpen(sessionId: string): void
@@ -34,6 +36,7 @@ interface PhoneRelatedSheetProps {
 export default function PhoneRelatedSheet({
   sessionId,
   name,
+  threads,
   stateOf,
   onClose,
   onOpen,
@@ -72,18 +75,19 @@ export default function PhoneRelatedSheet({
       <div className={styles.body}>
         {hasFailed && <p>Couldn't read the related sessions from the {computerWord}.</p>}
         {!hasFailed && !related && <p>Reading…</p>}
-        {related && <Groups related={related} stateOf={stateOf} onOpen={onOpen} />}
+        {related && <Groups related={related} threads={threads} stateOf={stateOf} onOpen={onOpen} />}
       </div>
     </Sheet>
   )
 }
 
-interface GroupsProps extends Pick<PhoneRelatedSheetProps, 'stateOf' | 'onOpen'> {
+interface GroupsProps extends Pick<PhoneRelatedSheetProps, 'threads' | 'stateOf' | 'onOpen'> {
   related: PhoneRelatedResponse
 }
 
-function Groups({ related, ...props }: GroupsProps) {
-  if (RELATED_GROUPS.every(({ list }) => related[list].length === 0)) {
+function Groups({ related, threads, ...props }: GroupsProps) {
+  const hasRelated = RELATED_GROUPS.some(({ list }) => related[list].length > 0)
+  if (!hasRelated && threads.length === 0) {
     return (
       <p>
         No related sessions yet. Sessions an agent here opens or works in show up on their own; pairs added by
@@ -91,18 +95,31 @@ function Groups({ related, ...props }: GroupsProps) {
       </p>
     )
   }
-  return RELATED_GROUPS.map(({ list, title }) => (
-    <section key={list}>
-      {list === 'beside' && <p className={styles.own}>▸ {related.name} (this session)</p>}
-      {related[list].length > 0 && <h3>{title}</h3>}
-      {related[list].map(row => (
-        <Row key={row.id} row={row} {...props} />
-      ))}
-    </section>
-  ))
+  return (
+    <>
+      {hasRelated &&
+        RELATED_GROUPS.map(({ list, title }) => (
+          <section key={list}>
+            {list === 'beside' && <p className={styles.own}>▸ {related.name} (this session)</p>}
+            {related[list].length > 0 && <h3>{title}</h3>}
+            {related[list].map(row => (
+              <Row key={row.id} row={row} {...props} />
+            ))}
+          </section>
+        ))}
+      {threads.length > 0 && (
+        <section>
+          <h3>Threads in this chat</h3>
+          {threads.map(({ id, name, workspaceName }) => (
+            <Row key={id} row={{ id, name, workspaceName, kind: 'opened', indent: 0 }} {...props} />
+          ))}
+        </section>
+      )}
+    </>
+  )
 }
 
-function Row({ row, stateOf, onOpen }: Omit<GroupsProps, 'related'> & { row: PhoneRelatedRow }) {
+function Row({ row, stateOf, onOpen }: Omit<GroupsProps, 'related' | 'threads'> & { row: PhoneRelatedRow }) {
   const { id, name, workspaceName, kind, indent } = row
   const inset = INSET_PX + Math.min(indent, MAX_INDENT_LEVELS) * INDENT_STEP_PX
   return (

@@ -64,6 +64,7 @@ interface SessionScreenProps {
   isRefreshing: boolean
   preferences: ChatPreferences
   isRelatedOpen: boolean
+  threads: readonly PhoneSessionRow[]
   stateOf(sessionId: string): PhoneSessionState | undefined
   onMenu(): void
   /** It stays the same object. */
@@ -268,6 +269,7 @@ export default function SessionScreen(props: SessionScreenProps) {
           <PhoneRelatedSheet
             sessionId={id}
             name={name}
+            threads={props.threads}
             stateOf={props.stateOf}
             onClose={closePanel}
             onOpen={props.onOpenSession}
