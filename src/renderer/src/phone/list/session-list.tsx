@@ -190,11 +190,13 @@ interface WaitingUnlistedProps {
 }
 
 /** The way to reply threads and background sessions that ask something: no list has a row for them. */
-const WaitingUnlisted = ({ data, openId, onOpen }: WaitingUnlistedProps) =>
-  waitingUnlisted(data, openId).map(session => {
+function WaitingUnlisted({ data, openId, onOpen }: WaitingUnlistedProps) {
+  const waiting = waitingUnlisted(data, openId)
+  if (waiting.length === 0) return null
+  const rows = waiting.map(session => {
     const parent = data.sessions.find(({ id }) => id === session.threadOf)
     return (
-      <button key={session.id} type="button" className={styles.unlisted} onClick={() => onOpen(session)}>
+      <button key={session.id} type="button" onClick={() => onOpen(session)}>
         <SessionDot state={session.state} />
         <span className={styles.icon}>
           <RowIcon session={session} logo={data.templateLogos?.[session.templateId ?? '']} />
@@ -206,6 +208,8 @@ const WaitingUnlisted = ({ data, openId, onOpen }: WaitingUnlistedProps) =>
       </button>
     )
   })
+  return <div className={styles.unlisted}>{rows}</div>
+}
 
 /** So many fill any phone. */
 const FIRST_ROWS = 20
