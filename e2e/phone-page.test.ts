@@ -642,19 +642,24 @@ test('a double tap opens a sheet, and only a tap of its own beside it closes it'
   await phone.waitForFunction(() => !document.querySelector('dialog[open]'))
 })
 
-test('an alert leads into its session', async () => {
+test('an alert leads into its session, or says that this has ended', async () => {
   await shows('All sessions')
-  const payload = { title: 'Prices needs you', body: 'Run it?', url: `/?session=${idOf('Prices')}&view=chat` }
-  const worker = await deliverAlert({ ...payload, tag: 'orvane-test' })
-  const title = await worker.evaluate(async () => {
-    const { registration, NotificationEvent } = self as unknown as AlertScope
-    const [notification] = await registration.getNotifications()
-    self.dispatchEvent(new NotificationEvent('notificationclick', { notification } as EventInit))
-    return notification?.title
-  })
-  expect(title).toBe('Prices needs you')
+  const open = async (sessionId: string) => {
+    const url = `/?session=${sessionId}&view=chat`
+    const payload = { title: 'Prices needs you', body: 'Run it?', url }
+    const worker = await deliverAlert({ ...payload, tag: 'orvane-test' })
+    return worker.evaluate(async () => {
+      const { registration, NotificationEvent } = self as unknown as AlertScope
+      const [notification] = await registration.getNotifications()
+      self.dispatchEvent(new NotificationEvent('notificationclick', { notification } as EventInit))
+      return notification?.title
+    })
+  }
+  expect(await open(idOf('Prices'))).toBe('Prices needs you')
   await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
   await phone.waitForSelector('.chat-view')
+  await open('closed-meanwhile')
+  await shows('This session has ended.')
 })
 
 test('who comes back to a chat finds the line that was read and what was open, also in a long answer and in a tunnel', async () => {

@@ -40,6 +40,7 @@ import {
 } from './navigation'
 import styles from './phone-app.module.css'
 import { ConnectingScreen, UnreachableScreen } from './start-screens'
+import { useEndedNotice } from './use-ended-notice'
 import { useWide } from './use-wide'
 
 /** The list is drawn first. */
@@ -73,6 +74,12 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   const open = sessions?.sessions.find(({ id }) => id === sessionId) ?? null
   const [droplet, setDroplet] = useNotices(mac, open?.id ?? null, panel)
   useStartedPage(mac, me)
+  useEndedNotice(mac, {
+    sessionId,
+    open,
+    hasList: sessions !== null,
+    isListOpen: panel === DRAWER_ENTRY,
+  })
 
   const openRow = (session: PhoneSessionRow) => openSession(session.id, defaultView(session))
   const openId = (id: string) => {
