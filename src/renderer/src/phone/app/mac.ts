@@ -122,8 +122,10 @@ export class Mac {
     await this.readSessions().catch(() => {})
   }
 
-  agentChanged(): void {
-    setTimeout(this.readAgain, LIST_DELAY_MS)
+  /** Answers once the list knows of it, too. */
+  async agentChanged(): Promise<void> {
+    await new Promise(resolve => setTimeout(resolve, LIST_DELAY_MS))
+    await this.readAgain()
   }
 
   wordsShown(sessionId: string, saidAt: number): void {

@@ -4,7 +4,7 @@ import type { AttachResult } from '../../../../shared/conversation/chat-result'
 import type { BackgroundTasks, ChatFile, ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import type { ChatThread } from '../../../../shared/conversation/threads'
-import { lastWordsAt } from '../../../../shared/conversation/work'
+import { hasEndedTurn, lastWordsAt } from '../../../../shared/conversation/work'
 import type { PhoneChatEvent } from '../../../../shared/phone/api'
 import { errorWords } from '../../../../shared/text/error-words'
 import { ConversationReads } from '../../chat/reading/conversation-reads'
@@ -95,10 +95,19 @@ export const useOldConversation = create<{ sessionId: string | null }>(() => ({ 
 
 type FileOpener = (sessionId: string, path: string, line?: number) => void
 
+export type ChatActivity = 'working' | 'waiting' | 'idle'
+
+function activityIn({ working, prompt, turns }: ConversationSnapshot): ChatActivity | null {
+  if (prompt) return 'waiting'
+  if (working) return 'working'
+  const last = turns.at(-1)
+  return last && hasEndedTurn(last) ? 'idle' : null
+}
+
 /** Hears of the chats that are shown. */
 export interface ChatListener {
-  /** What its agent does: first when the chat was read, then with each change. */
-  agentChanged(sessionId: string): void
+  /** What its agent does: first when the chat was read, then with each change. Null between two steps, where it may rest. */
+  agentChanged(sessionId: string, activity: ChatActivity | null): void
   /** Its last words were said then, by the Mac's clock. */
   wordsShown(sessionId: string, saidAt: number): void
 }
@@ -116,14 +125,14 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
   const shown = new Map<string, string | undefined>()
   /** Those that it shows from memory until they are read. */
   const old = new Set<string>()
-  const states = new Map<string, string>()
-  const noteState = (sessionId: string, { working, prompt, turns }: ConversationSnapshot) => {
-    const saidAt = lastWordsAt(turns)
+  const activities = new Map<string, ChatActivity | null>()
+  const noteRead = (sessionId: string, snapshot: ConversationSnapshot) => {
+    const saidAt = lastWordsAt(snapshot.turns)
     if (saidAt !== null) listener.wordsShown(sessionId, saidAt)
-    const state = `${working} ${prompt !== null}`
-    const hasChanged = states.get(sessionId) !== state
-    states.set(sessionId, state)
-    if (hasChanged) listener.agentChanged(sessionId)
+    const activity = activityIn(snapshot)
+    const before = activities.get(sessionId)
+    activities.set(sessionId, activity)
+    if (activity !== before) listener.agentChanged(sessionId, activity)
   }
   const threadListeners = new Map<string, Set<() => void>>()
   const tellThreads = (sessionId: string) => {
@@ -140,7 +149,7 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
       useOldConversation.setState(state => (state.sessionId === sessionId ? { sessionId: null } : state))
       shown.set(sessionId, snapshot.conversation)
       keepShown(sessionId, snapshot)
-      noteState(sessionId, snapshot)
+      noteRead(sessionId, snapshot)
       return snapshot
     },
     lastConversation: sessionId => {

@@ -21,6 +21,7 @@ import { Spinner } from '../../ui/measures'
 import { LatePart } from '../app/late-part'
 import { lazyPart, smallPart } from '../app/lazy-part'
 import { rememberLens } from '../app/lenses'
+import type { Mac } from '../app/mac'
 import {
   backAndThen,
   closeFile,
@@ -38,7 +39,7 @@ import {
 import { PhoneRenameBar } from '../list/rename-bar'
 import { PhoneHostTag, SessionDot } from '../list/session-marks'
 import {
-  type ChatListener,
+  type ChatActivity,
   createPhoneChatTransport,
   forgetQuestion,
   PHONE_CHAT_TURN_PAGE,
@@ -68,7 +69,7 @@ interface SessionScreenProps {
   stateOf(sessionId: string): PhoneSessionState | undefined
   onMenu(): void
   /** It stays the same object. */
-  listener: ChatListener
+  listener: Pick<Mac, 'agentChanged' | 'wordsShown'>
   onRenamed(id: string, name: string): void
   onSessionLink(link: string): void
   onOpenSession(sessionId: string): void
@@ -82,13 +83,22 @@ export default function SessionScreen(props: SessionScreenProps) {
   const isDriving = role === 'drive'
   const view = agent ? props.lens : 'terminal'
   const isTouch = useMemo(() => matchMedia('(pointer: coarse)').matches, [])
+  /** What the chat has just heard of its agent, until the list knows. */
+  const [change, setChange] = useState<{ activity: ChatActivity | null } | null>(null)
   const transport = useMemo(
     () =>
       createPhoneChatTransport(
         (sessionId, path, line) => openFile({ sessionId, path, ...(line !== undefined && { line }) }),
-        listener,
+        {
+          wordsShown: (sessionId, saidAt) => listener.wordsShown(sessionId, saidAt),
+          agentChanged: (sessionId, now) => {
+            const change = { activity: now }
+            if (sessionId === id) setChange(change)
+            listener.agentChanged().then(() => setChange(last => (last === change ? null : last)))
+          },
+        },
       ),
-    [listener],
+    [listener, id],
   )
   const isOld = useOldConversation(({ sessionId }) => sessionId === id) && view === 'chat'
   const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
@@ -102,6 +112,7 @@ export default function SessionScreen(props: SessionScreenProps) {
   const file = usePlace(place => place.file)
 
   const choose = (next: SessionView) => {
+    setChange(null)
     if (next === 'chat') setPeek(null)
     rememberLens(id, next)
     // What was chosen lies below the memo.
@@ -143,7 +154,9 @@ export default function SessionScreen(props: SessionScreenProps) {
           </IconButton>
         )}
         <div className={styles.name}>
-          <SessionDot state={session.state} />
+          <SessionDot
+            state={view === 'chat' ? stateInChat(session.state, change?.activity ?? null) : session.state}
+          />
           {isDriving ? (
             <button
               type="button"
@@ -252,7 +265,7 @@ export default function SessionScreen(props: SessionScreenProps) {
                 isOffline={props.isOffline}
                 onEnter={() => {
                   forgetQuestion(id)
-                  listener.agentChanged(id)
+                  void listener.agentChanged()
                 }}
               />
             </Suspense>
@@ -287,6 +300,13 @@ export default function SessionScreen(props: SessionScreenProps) {
       </Suspense>
     </main>
   )
+}
+
+/** What the list says of a session whose chat may know better. */
+function stateInChat(listed: PhoneSessionState, activity: ChatActivity | null): PhoneSessionState {
+  const isOver = listed === 'stopped' || listed === 'exited'
+  const hasFailed = listed === 'error' && activity === 'idle'
+  return isOver || hasFailed ? listed : (activity ?? listed)
 }
 
 const memoTitle = (pages: number | undefined) =>
