@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phone/sessions'
-import { dropletFor, nextSeen, type SeenSessions, waitingElsewhere } from './notices'
+import { dropletFor, isStillSo, nextSeen, type SeenSessions, waitingElsewhere } from './notices'
 
 type States = Record<string, PhoneSessionState>
 
@@ -38,4 +38,11 @@ test.each([
 
 test('the open session isn’t counted among those that wait', () => {
   expect(waitingElsewhere(rows({ open: 'waiting', a: 'waiting', b: 'done' }), 'open')).toBe(1)
+})
+
+test('a notice goes once the question is answered elsewhere', () => {
+  const waiting = { sessionId: 'a', name: 'a', kind: 'waiting' } as const
+  const is = (state: PhoneSessionState) => isStillSo(waiting, rows({ a: state }))
+  expect([is('waiting'), is('working'), isStillSo(waiting, [])]).toEqual([true, false, false])
+  expect(isStillSo({ ...waiting, kind: 'finished' }, rows({ a: 'working' }))).toBe(true)
 })

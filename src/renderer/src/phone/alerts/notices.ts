@@ -51,5 +51,9 @@ export const nextSeen = (
     }),
   )
 
+/** An answer may be given on the Mac while the notice is shown. */
+export const isStillSo = ({ sessionId, kind }: Droplet, sessions: readonly PhoneSessionRow[]) =>
+  kind === 'finished' || sessions.some(({ id, state }) => id === sessionId && state === 'waiting')
+
 export const waitingElsewhere = (sessions: readonly PhoneSessionRow[], openId: string | null) =>
   sessions.filter(({ id, state }) => id !== openId && state === 'waiting').length

@@ -11,7 +11,14 @@ import { Spinner } from '../../ui/measures'
 import { HandoffNoticeToast } from '../../ui/notices/handoff-notice'
 import { Toasts } from '../../ui/notices/toast'
 import { DropletPill } from '../alerts/droplet-pill'
-import { type Droplet, dropletFor, nextSeen, type SeenSessions, waitingElsewhere } from '../alerts/notices'
+import {
+  type Droplet,
+  dropletFor,
+  isStillSo,
+  nextSeen,
+  type SeenSessions,
+  waitingElsewhere,
+} from '../alerts/notices'
 import { renewAlerts } from '../alerts/push'
 import { PhoneFeedback } from '../feedback/phone-feedback'
 import { threadsOf } from '../list/list-model'
@@ -177,7 +184,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
           <DockHost canOpen={me.role === 'drive'} onOpenSession={openId} />
         )}
       </Suspense>
-      {droplet && settings.alerts && (
+      {droplet && settings.alerts && isStillSo(droplet, sessions?.sessions ?? []) && (
         <DropletPill droplet={droplet} onOpen={openFromDroplet} onClose={() => setDroplet(null)} />
       )}
       <PhoneFeedback

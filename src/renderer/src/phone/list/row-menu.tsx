@@ -26,7 +26,7 @@ import { changeAtOnce } from '../requests/repeating'
 import { rowMenuPlace } from './menu-place'
 import styles from './row-menu.module.css'
 
-const MENU_WIDTH_PX = 248
+const MENU_WIDTH_PX = 272
 const COPIED_MS = 900
 
 export interface SessionRowMenuProps {
