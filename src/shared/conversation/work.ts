@@ -64,7 +64,7 @@ export const hasEndedTurn = (turn: ConversationTurn) =>
 /** When the last words of a conversation were said, in milliseconds since the epoch; null when nobody has noted it. */
 export function lastWordsAt(turns: readonly ConversationTurn[]): number | null {
   const last = turns.at(-1)
-  const saidAt = Date.parse(last?.end_ts ?? last?.ts ?? '')
+  const saidAt = Date.parse(last?.end_ts ?? last?.done?.at ?? last?.ts ?? '')
   return Number.isNaN(saidAt) ? null : saidAt
 }
 

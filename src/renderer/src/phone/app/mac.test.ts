@@ -196,11 +196,11 @@ test('an answer that was read counts as seen although its agent came to rest lat
   const { mac, look, leave, list, getLastWordsAt } = watched()
   look('a')
   expect(await list({ state: 'working' })).toBe('working')
-  mac.wordsShown('a', 10)
+  mac.wordsShown('a', 1000)
   leave()
   expect(await list({})).toBe('working')
   // Nobody can tell yet.
-  expect(await list({ state: 'done', doneAt: 12, saidAt: 10, isLineOpen: false })).toBe('working')
+  expect(await list({ state: 'done', doneAt: 1200, saidAt: 1002, isLineOpen: false })).toBe('working')
   expect(await list({ isLineOpen: true })).toBe('idle, seen')
   expect(await list({})).toBe('idle, seen')
   expect(getLastWordsAt).toHaveBeenCalledTimes(2)
@@ -210,7 +210,7 @@ test('an answer that was read counts as seen although its agent came to rest lat
   expect(await list({ state: 'idle' })).toBe('idle, seen')
 
   expect(await list({ state: 'working' })).toBe('working')
-  expect(await list({ state: 'done', doneAt: 22, saidAt: 20 })).toBe('done')
+  expect(await list({ state: 'done', doneAt: 2200, saidAt: 2000 })).toBe('done')
   expect(await list({})).toBe('done')
   expect(getLastWordsAt).toHaveBeenCalledTimes(4)
 })

@@ -2,6 +2,8 @@ import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phon
 import { readStorage, writeStorage } from '../../ui/local-storage'
 
 const KEY = 'phone-seen-done'
+/** Codex notes the same words several times, one right behind the other. */
+const SAME_WORDS_MS = 200
 const AT_REST: readonly PhoneSessionState[] = ['idle', 'done', 'error']
 
 /** An end is known by its session and by when it came; 0 where nobody waits to see it. */
@@ -46,7 +48,8 @@ export class SeenHere {
     await Promise.all(
       rows.filter(isOpen).map(async row => {
         const saidAt = await this.lastWordsAt(row.id)
-        const isSeen = saidAt !== null && saidAt <= (this.seenUntil.get(row.id) ?? 0)
+        const seenUntil = this.seenUntil.get(row.id) ?? 0
+        const isSeen = saidAt !== null && saidAt <= seenUntil + SAME_WORDS_MS
         if (isSeen) this.seen = new Map(this.seen).set(row.id, endOf(row))
         else this.seenUntil.delete(row.id)
       }),
