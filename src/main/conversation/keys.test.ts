@@ -47,6 +47,25 @@ test.each(['claude', 'codex'] as const)(
   },
 )
 
+test('a card stays as it was while the highlight moves to its answer', async () => {
+  const { chats, open } = startChats()
+  const options = `[{ label: 'One' }, { label: 'Two' }, { label: 'Three' }, { label: 'Four' }]`
+  const { id, heard, shows } = await open(
+    'claude',
+    `await agent.message(); hear(await agent.choose('question', { question: 'Which one?', options: ${options} }))`,
+  )
+  await chats.send(id, 'Choose')
+  await shows({ prompt: { kind: 'question' } })
+  const card = async () => (await chats.getConversation(id)).prompt?.signature
+  const signature = (await card())!
+  const seen = new Set<string | undefined>()
+  const answered = chats.answerPrompt(id, { signature, optionIndex: 3 }).finally(() => seen.add('answered'))
+  while (!seen.has('answered')) seen.add(await card())
+  expect(await answered).toEqual({ status: 'answered' })
+  expect([...seen].filter(shown => shown !== undefined)).toEqual([signature, 'answered'])
+  await eventually(() => expect(heard()).toEqual([3]))
+})
+
 test('words of one’s own reach a question of Codex whole', async () => {
   const { chats, open } = startChats()
   const question = `{ question: 'Which one?', options: [{ label: 'This' }, { label: 'That' }] }`

@@ -79,6 +79,8 @@ export interface ToolPart {
   call_id?: string
   state?: 'pending' | 'ok' | 'error'
   error?: true
+  /** The person didn't allow it. It has `error`, too, as agents see it. */
+  refused?: true
   skill?: SkillRecord
   images?: PictureRef[]
 }

@@ -8,7 +8,7 @@ import type { AgentTerminals } from '../sessions/agent-terminals'
 import type { Watches } from '../sessions/watches'
 import { type AnswerStep, answerSteps, confirmTarget, KEYS, PromptAnswerError } from './answer-steps'
 import type { Cards } from './cards'
-import { CUT_OFF } from './option-scan'
+import { isSameQuestion } from './same-question'
 
 const KEY_GAP_MS = 60
 /** An agent takes an Enter that follows sooner for a part of the text. */
@@ -69,14 +69,20 @@ export class PromptAnswers {
     remember()
     const watch = this.watches.of(sessionId)
     watch.sending = true
+    watch.answered = { prompt, sent: null }
+    let isSent = false
     try {
       const refusal = await this.press(sessionId, steps, prompt, confirmTarget(prompt, answer), sender)
       if (refusal) return refusal
       // What was printed up to here only moved the highlight.
       remember()
+      isSent = true
       return { status: 'answered' }
     } finally {
       watch.sending = false
+      const sent = { at: Date.now(), printed: mirror.outputCount(sessionId) }
+      watch.answered = isSent ? { prompt, sent } : null
+      watch.lookedAt = -1
       this.watches.release(sessionId)
     }
   }
@@ -149,18 +155,10 @@ export class PromptAnswers {
   }
 
   private async changed(sessionId: string, message: string): Promise<ChatRejection> {
+    this.watches.of(sessionId).answered = null
     await this.agents.refresh(sessionId, { force: true })
     this.watches.bump(sessionId)
     this.watches.release(sessionId)
     return reject('prompt_changed', message)
   }
-}
-
-/** While the highlight moves, a list may scroll and show other options. */
-function isSameQuestion(now: AgentPrompt, prompt: AgentPrompt): boolean {
-  if (now.question !== prompt.question || now.options.length !== prompt.options.length) return false
-  return now.options.every(({ label }, index) => {
-    const before = prompt.options[index]!.label
-    return label === before || label === CUT_OFF || before === CUT_OFF
-  })
 }

@@ -111,11 +111,20 @@ export function codexQuestionOption({ description = '', ...option }: PromptOptio
   }
 }
 
-/** Codex names the key of each answer to a request behind it. */
-export function codexApprovalOption(option: PromptOption): PromptOption {
-  const whole = withWholeLabel(option)
-  const key = CODEX_KEY_SUFFIX.exec(whole.label)
-  if (!key) return whole
-  const label = whole.label.slice(0, key.index).trim()
-  return { ...whole, label, ...(key[1]!.toLowerCase() === 'esc' && { escape: true }) }
+/** Codex breaks rows within a path or an option of the command, too. */
+const MAYBE_BROKEN = /([\w.~/-]*[/-]) (?=([\w.~/-]+))/g
+
+/** Codex names the key of each answer to a request behind it. An answer may repeat the command that is `asked` about. */
+export function codexApprovalOption(option: PromptOption, asked: string): PromptOption {
+  const { label: text, ...rest } = withWholeLabel(option)
+  const label = text.replace(MAYBE_BROKEN, (broken, before: string, after: string) =>
+    asked.includes(before + after) && !asked.includes(broken + after) ? before : broken,
+  )
+  const key = CODEX_KEY_SUFFIX.exec(label)
+  if (!key) return { ...rest, label }
+  return {
+    ...rest,
+    label: label.slice(0, key.index).trim(),
+    ...(key[1]!.toLowerCase() === 'esc' && { escape: true }),
+  }
 }

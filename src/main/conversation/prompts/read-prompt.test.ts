@@ -293,6 +293,11 @@ test.each([
     },
   ],
   [
+    'a command that an answer repeats, broken within a path',
+    '  Would you like to run the following command?\n\n  $ cat src/ src/a.js\n\n› 1. Yes, proceed (y)\n  2. Yes, also for `cat src/ src/\n     a.js` (p)\n  3. No (esc)\n\n  Press enter to confirm or esc to cancel',
+    { options: ['*Yes, proceed', 'Yes, also for `cat src/ src/a.js`', 'No!'] },
+  ],
+  [
     'whether a tool may run',
     '• Done\n\n  Field 1/1\n  Allow the files server to run the\n  tool "read"?\n\n  path: a.txt\n\n  › 1. Allow   Run it\n    2. Cancel  Leave it\n  enter to submit | esc to cancel',
     {

@@ -119,12 +119,12 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
   const below = region.slice(shown.lastRow + 1)
   const scan = isAgentsOwn ? withHiddenOptions(shown, below) : shown
   const isCodexQuestion = agent === 'codex' && CODEX_ASK_HINT.test(joinRows(below))
-  scan.options = finishOptions(scan.options, agent, isCodexQuestion, preview !== null)
+  const above = scan.firstRow < 0 ? region : region.slice(0, scan.firstRow)
+  scan.options = finishOptions(scan.options, agent, isCodexQuestion, preview !== null, above)
   const hasNoNumbers = scan.options.length === 0 && ENTER_TO_CONFIRM.test(text)
   const menu = hasNoNumbers ? readConfirmMenu(underBox.map(cleanRow)) : null
   if (menu === 'unsure') return null
 
-  const above = scan.firstRow < 0 ? region : region.slice(0, scan.firstRow)
   const title = dialog && panelTitle(dialog)
   const question =
     title === null
@@ -211,10 +211,13 @@ function finishOptions(
   agent: Agent,
   isCodexQuestion: boolean,
   hasPreview: boolean,
+  above: readonly string[],
 ): PromptOption[] {
   const whole = hasPreview ? options.map(withWholeLabel) : options
   if (agent === 'claude') return whole
-  return whole.map(isCodexQuestion ? codexQuestionOption : codexApprovalOption)
+  if (isCodexQuestion) return whole.map(codexQuestionOption)
+  const asked = above.map(row => row.trim()).join('')
+  return whole.map(option => codexApprovalOption(option, asked))
 }
 
 function findQuestion(

@@ -1,4 +1,5 @@
 import { type AgentKind, can } from '../../../shared/agents'
+import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
 import type { ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
 import type { InputBoxReading } from '../../agent-programs/screen/input-box'
@@ -15,6 +16,7 @@ import { TypingLanes } from '../../typing/typing-lanes'
 import type { ConversationDependencies } from '../dependencies'
 import { clearableDraft } from '../drafts/clearable-draft'
 import type { Cards } from '../prompts/cards'
+import { isSameQuestion } from '../prompts/same-question'
 import { inputBusy, notRunning, reject, revoked } from '../rejections'
 import { mayType } from '../sending/queued-message'
 import type { UnsentMessages } from '../sending/unsent-messages'
@@ -22,6 +24,8 @@ import type { Watch, Watches } from './watches'
 
 /** An agent at work draws something every second. One that doesn't may have ended where no process tells. */
 const STILL_MS = 4000
+/** So long a question that was answered may stay on the screen, though its agent prints meanwhile. */
+const LEAVES_MS = 1000
 /** So long an agent may take to draw what was typed, though it prints meanwhile. */
 const DRAWN_MS = 300
 
@@ -134,7 +138,7 @@ export class AgentTerminals {
 
     await mirror.flush(sessionId)
     // What was heard of the programs lately is not enough for whoever is about to type.
-    const isSure = (force || isStill) && isActive(this.readActivity(sessionId))
+    const isSure = (force || isStill) && isActive(this.readActivity(sessionId, watch))
     const hasEnded = isSure ? (front ?? (await this.deps.inFront(sessionId))).agent === null : null
     // No waiting from here on: another look may have been quicker.
     watch.lookedAt = printed
@@ -177,7 +181,7 @@ export class AgentTerminals {
   }
 
   private readScreen(sessionId: string, watch: Watch, hasEnded: boolean | null): void {
-    const { prompt, working } = this.readActivity(sessionId)
+    const { prompt, working } = this.readActivity(sessionId, watch)
     const rows = this.shownRows(sessionId)
     watch.isLeftBehind = isActive({ prompt, working }) && (hasEnded ?? this.deps.isShellInFront(sessionId))
     watch.prompt = watch.isLeftBehind ? null : prompt
@@ -189,10 +193,24 @@ export class AgentTerminals {
     watch.suggestion = suggests ? this.readSuggestion(sessionId, watch) : null
   }
 
-  private readActivity(sessionId: string): Activity {
+  private readActivity(sessionId: string, watch: Watch): Activity {
     const rows = this.shownRows(sessionId)
-    const prompt = this.isRunning(sessionId) ? this.cards.read(sessionId, this.agentOf(sessionId)) : null
+    const prompt = this.isRunning(sessionId) ? this.readCard(sessionId, watch) : null
     return { prompt, working: !prompt && this.isWorking(sessionId, rows) }
+  }
+
+  private readCard(sessionId: string, watch: Watch): AgentPrompt | null {
+    const { prompt, sent } = watch.answered ?? {}
+    if (prompt && (!sent || sent.printed === this.deps.mirror.outputCount(sessionId))) return prompt
+    const shown = this.cards.read(sessionId, this.agentOf(sessionId))
+    const isLeaving = shown && prompt && sent && Date.now() - sent.at < LEAVES_MS
+    if (isLeaving && isSameQuestion(shown, prompt)) {
+      // If it is asked once more, nothing may be printed that tells.
+      watch.lookedAt = -1
+      return prompt
+    }
+    watch.answered = null
+    return shown
   }
 
   private isWorking(sessionId: string, rows: readonly string[]): boolean {

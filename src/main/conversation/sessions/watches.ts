@@ -28,6 +28,11 @@ export interface Watch {
   screenMode: string | null
   background: BackgroundCounts | null
   prompt: AgentPrompt | null
+  /**
+   * The question that is being answered here, and when the last key went, by the clock and by what the terminal had printed.
+   * It stays as it was until the agent takes it away: what moves meanwhile is for nobody.
+   */
+  answered: { prompt: AgentPrompt; sent: { at: number; printed: number } | null } | null
   suggestion: string | null
   /** Messages that wait for the agent, the oldest first. */
   queue: QueuedMessage[]
@@ -75,6 +80,7 @@ export class Watches {
       screenMode: null,
       background: null,
       prompt: null,
+      answered: null,
       suggestion: null,
       queue: [],
       left: null,

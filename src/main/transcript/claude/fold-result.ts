@@ -21,11 +21,15 @@ export function takeToolResult(
   const failed = result.is_error === true
   trimOutput(tool, claudeResultText(content), id)
   if (failed) tool.error = true
+  if (failed && isRefusal(record)) tool.refused = true
   if (tool.call_id !== undefined) tool.state = failed ? 'error' : 'ok'
   if (tool.skill) tool.skill.status = failed ? 'failed' : 'loaded'
   const images = Array.isArray(content) ? claudeImages(record.uuid, content, index) : []
   if (images.length > 0) tool.images = images
 }
+
+/** Only the record itself tells: what a tool answers may say anything. */
+const isRefusal = (record: JsonRecord) => record.toolDenialKind === 'user-rejected'
 
 /** The last thing that happens in a turn may be that the person refuses a call. */
 function noteEnd({ turns }: ClaudeParseState, record: JsonRecord): void {

@@ -64,6 +64,14 @@ test('a turn that ends with a refused call lasts until then', () => {
   expect(answer).toMatchObject({ ts: at(0), end_ts: at(25_000) })
 })
 
+test('a call that the person refused is told from one that says so itself', () => {
+  const refusal = { toolDenialKind: 'user-rejected' }
+  const refused = { ...result('a', 'Refused', { is_error: true }), ...refusal }
+  const pretended = result('b', JSON.stringify(refusal), { is_error: true })
+  const [, answer] = turnsOf(said('Tidy up'), answered('tool_use', call('a'), call('b')), refused, pretended)
+  expect(answer!.parts.map(part => 'refused' in part)).toEqual([true, false])
+})
+
 test('a conversation reads as its turns', () => {
   const uuid = '0a1b2c3d-0000-4000-8000-00000000000'
   expect(parseClaudeTranscript(conversation)).toEqual([

@@ -99,6 +99,8 @@ function stepParts(message: OpencodeMessage): TurnPart[] {
   return error ? [...shown, error] : shown
 }
 
+const REFUSED = /^The user rejected permission to use this\b/
+
 function toolPart(name: string, part: JsonRecord, ref: string, images: PictureRef[]): ToolPart {
   const state = asRecord(part.state)
   const input = callInput(asRecord(state.input))
@@ -114,6 +116,7 @@ function toolPart(name: string, part: JsonRecord, ref: string, images: PictureRe
   const outcome = toolState(state.status)
   if (outcome) tool.state = outcome
   if (outcome === 'error' || failedExit(asRecord(state.metadata).exit)) tool.error = true
+  if (outcome === 'error' && REFUSED.test(tool.output)) tool.refused = true
   if (skill) tool.skill = skill
   if (images.length > 0) tool.images = images
   return tool

@@ -146,6 +146,22 @@ const toolCases: [what: string, part: JsonRecord, shown: Partial<ToolPart>][] = 
       skill: { name: 'tidy', evidence: 'invocation', status: 'loaded' },
     },
   ],
+  [
+    'a call that the person refused',
+    {
+      tool: 'x',
+      state: { status: 'error', error: 'The user rejected permission to use this specific tool call.' },
+    },
+    {
+      name: 'x',
+      summary: 'x',
+      input: '{}',
+      output: 'The user rejected permission to use this specific tool call.',
+      state: 'error',
+      error: true,
+      refused: true,
+    },
+  ],
   ['a call without any state', { tool: 'x' }, { name: 'x', summary: 'x', input: '{}', output: '' }],
 ]
 test.each(toolCases)('%s', (_, part, shown) => {

@@ -1,5 +1,6 @@
 import {
   ArrowUpRight,
+  Ban,
   Book,
   CircleAlert,
   FileText,
@@ -47,7 +48,11 @@ export const ToolRow = memo(function ToolRow({ tool }: { tool: ToolPart }) {
               <bdi>{tool.summary}</bdi>
             </code>
           )}
-          {tool.error && <CircleAlert size={14} className={styles.failed} role="img" aria-label="Failed" />}
+          {tool.refused ? (
+            <Ban size={14} role="img" aria-label="Refused" />
+          ) : (
+            tool.error && <CircleAlert size={14} className={styles.failed} role="img" aria-label="Failed" />
+          )}
         </button>
         {file !== null && <OpenFile path={file} />}
       </div>
@@ -90,7 +95,7 @@ function ToolDetail({ tool, input }: ToolDetailProps) {
         tool.input !== '' && tool.input !== '{}' && <pre className={styles.output}>{tool.input}</pre>
       )}
       {output !== '' && (
-        <pre className={classes(styles.output, tool.error && styles.isError)}>
+        <pre className={classes(styles.output, tool.error && !tool.refused && styles.isError)}>
           <FilePathText text={output} />
         </pre>
       )}

@@ -103,7 +103,7 @@ export function useStopping(options: StoppingOptions) {
     goOnLooking()
     return pauseLooking
   }, [])
-  /** Ends once the chat shows that it has stopped. */
+  /** Ends once the chat shows that it has stopped. What had ended by itself needs no words. */
   const stop = async (): Promise<string | null> => {
     endLooking()
     const own = attempt.current
@@ -111,14 +111,17 @@ export function useStopping(options: StoppingOptions) {
     const text = unansweredPrompt(latest.current?.turns ?? [], onItsWay)
     if (can(latest.current?.agent, 'returnPrompts') && text) soughtPrompts.set(sessionId, text)
     const result = await transport.interrupt(sessionId).finally(refresh)
-    if (result.status !== 'stopped') {
-      if (own === attempt.current) soughtPrompts.delete(sessionId)
-      return result.message
+    if (own === attempt.current) {
+      if (result.status !== 'stopped') soughtPrompts.delete(sessionId)
+      else if (soughtPrompts.has(sessionId)) lookAfter(own, text, STOP_DRAFT_LOOKS)
     }
-    if (own === attempt.current && soughtPrompts.has(sessionId)) lookAfter(own, text, STOP_DRAFT_LOOKS)
+    const seen = latest.current
     const end = Date.now() + STOPS_WITHIN_MS
-    while (isWorking.current && Date.now() < end) await pause(LOOK_MS)
-    return null
+    // On a broken line, the chat says for longer what was.
+    const mayChange = () => own === attempt.current && (latest.current === seen || Date.now() < end)
+    while (isWorking.current && mayChange()) await pause(LOOK_MS)
+    const isOver = result.status === 'stopped' || result.reason === 'not_working' || !isWorking.current
+    return isOver ? null : result.message
   }
   return { returned: settled, stop, endLooking }
 }

@@ -137,7 +137,7 @@ interface InlineProps {
   interactive?: boolean
 }
 
-const Inline = ({ nodes, interactive = true }: InlineProps) =>
+export const Inline = ({ nodes, interactive = true }: InlineProps) =>
   inOrder(nodes, node => drawNode(node, interactive))
 
 function drawNode(node: InlineNode, interactive: boolean): ReactElement | string {

@@ -8,7 +8,7 @@ import {
   SquareTerminal,
   X,
 } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import type { AgentPrompt, PromptOption, PromptStep } from '../../../../shared/conversation/agent-prompt'
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
@@ -18,6 +18,7 @@ import { Chip, Key } from '../../ui/marks/labels'
 import { Spinner } from '../../ui/measures'
 import { useOnePress } from '../../ui/one-press'
 import { inOrder } from '../markdown/in-order'
+import { PlanText } from './plan-text'
 import styles from './prompt-card.module.css'
 import type { Answering, AnswerWords } from './use-answering'
 
@@ -221,7 +222,10 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
   return (
     <div className={styles.body}>
       {context.length > 0 && (
-        <div className={classes(styles.context, contextSize(context))}>{context.join('\n')}</div>
+        <div className={classes(styles.context, contextSize(context))}>
+          {kind === 'plan' ? <PlanText lines={context} /> : context.join('\n')}
+          <MoreBelow />
+        </div>
       )}
       {options
         .filter(({ custom }) => !custom)
@@ -293,7 +297,44 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
           </span>
         </div>
       )}
+      <MoreBelow />
     </div>
+  )
+}
+
+/** One answer stays in sight. */
+const ROW_HEIGHT = 56
+
+/** Often no scroll bar tells that there is more, and nobody should answer what they haven't seen. A press shows it. */
+function MoreBelow() {
+  const end = useRef<HTMLDivElement>(null)
+  const [isMore, setIsMore] = useState(false)
+  useEffect(() => {
+    const look = ([seen]: IntersectionObserverEntry[]) => setIsMore(!seen!.isIntersecting)
+    const observer = new IntersectionObserver(look, { root: end.current!.parentElement, rootMargin: '6px' })
+    observer.observe(end.current!)
+    return () => observer.disconnect()
+  }, [])
+  const show = () => {
+    const body = end.current!.parentElement!
+    const { clientHeight: height } = body
+    body.scrollBy({ top: Math.max(height - ROW_HEIGHT, height / 2), behavior: 'smooth' })
+  }
+  return (
+    <>
+      {isMore && (
+        <button
+          type="button"
+          className={styles.more}
+          onMouseDown={event => event.preventDefault()}
+          onClick={show}
+        >
+          <ChevronDown size={16} />
+          More below
+        </button>
+      )}
+      <div ref={end} className={styles.end} />
+    </>
   )
 }
 

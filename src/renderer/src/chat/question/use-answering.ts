@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { create } from 'zustand'
 import type { PromptAnswer } from '../../../../shared/conversation/agent-prompt'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
@@ -14,7 +14,7 @@ export type AnswerWords =
 interface Answer {
   signature: string
   words: AnswerWords
-  /** What was known of the conversation when the answer was taken. */
+  /** What was known of the conversation when the answer was taken, or came too late for the question. */
   seen?: ConversationSnapshot | null
   /** Why it was not taken. */
   problem?: string
@@ -48,6 +48,12 @@ export function useAnswering({ sessionId, snapshot, transport, onAnswered }: Ans
   const isReadSince = last?.seen !== undefined && last.seen !== snapshot
   const isOtherQuestion = last?.problem !== undefined && snapshot !== null && last.signature !== signature
   const isOver = isReadSince || isOtherQuestion
+  useLayoutEffect(() => {
+    if (!isReadSince || last.problem === undefined) return
+    const { words, problem } = last
+    // It is about what is there now, which may have been answered elsewhere: then there is nothing to say.
+    setLast(sessionId, signature === undefined ? null : { signature, words, problem })
+  })
   useEffect(() => {
     if (!isOver) return
     const timer = setTimeout(setLast, LEAVES_MS, sessionId, null)
@@ -67,7 +73,9 @@ export function useAnswering({ sessionId, snapshot, transport, onAnswered }: Ans
     try {
       const result = await transport.answerPrompt(sessionId, { signature, ...words } as PromptAnswer)
       isTaken = result.status !== 'rejected'
-      becomes(result.status === 'rejected' ? { problem: result.message } : { seen: latest.current })
+      if (result.status !== 'rejected') becomes({ seen: latest.current })
+      else if (result.reason !== 'prompt_changed') becomes({ problem: result.message })
+      else becomes({ problem: result.message, seen: latest.current })
     } catch (failure) {
       becomes({ problem: errorWords(failure) })
     }
@@ -75,10 +83,11 @@ export function useAnswering({ sessionId, snapshot, transport, onAnswered }: Ans
     return isTaken
   }
   const own = last?.signature === signature ? last : null
+  const isRefused = own?.problem !== undefined && own.seen === undefined
   return {
     answer,
     /** What is on its way, as long as the question is the same. */
-    sending: own && own.problem === undefined ? own.words : null,
-    error: own?.problem ?? null,
+    sending: own && !isRefused ? own.words : null,
+    error: isRefused ? own.problem! : null,
   }
 }

@@ -9,7 +9,7 @@ import type { PhoneChatEvent } from '../../../../shared/phone/api'
 import { errorWords } from '../../../../shared/text/error-words'
 import { ConversationReads } from '../../chat/reading/conversation-reads'
 import { openWebAddress } from '../open-web-address'
-import { askFor, chatPath, jsonPost, read } from '../requests/client'
+import { askFor, chatPath, jsonPost, NoAnswer, read } from '../requests/client'
 import { LiveSocket } from '../requests/live-socket'
 import {
   AT_ONCE_MS,
@@ -34,9 +34,37 @@ function act<Result extends { status: string }>(
   forMs = REMEMBERED_MS,
 ): Promise<Result> {
   const until = Date.now() + forMs
+  return repeatUntilAnswered(asking<Result>(sessionId, action, body, until), until)
+}
+
+function asking<Result extends { status: string }>(
+  sessionId: string,
+  action: string,
+  body: object,
+  until: number,
+) {
   const request = actingPost(body, until)
   const path = chatPath(sessionId, action)
-  return repeatUntilAnswered(signal => askFor<Result>(path, { ...request, signal }), until)
+  return (signal: AbortSignal) => askFor<Result>(path, { ...request, signal })
+}
+
+/** A connection that has died must not take all the time in which something can be done. */
+const SHORT_MS = 4000
+
+/** Does something at once or not at all, and asks for as long as the Mac remembers it what became of it. */
+async function actAtOnce<Result extends { status: string }>(
+  sessionId: string,
+  action: string,
+  body: object = {},
+): Promise<Result> {
+  const now = Date.now()
+  const ask = asking<Result>(sessionId, action, body, now + AT_ONCE_MS)
+  try {
+    return await repeatUntilAnswered(ask, now + AT_ONCE_MS, SHORT_MS)
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error
+    return repeatUntilAnswered(ask, now + REMEMBERED_MS)
+  }
 }
 
 const failed =
@@ -80,7 +108,10 @@ function keepShown(sessionId: string, snapshot: ConversationSnapshot): void {
   if (lastShown.size > MAX_LAST_SHOWN) lastShown.delete(oldest!)
 }
 
-/** For whoever has just answered it in the terminal. */
+/** Those whose question the list knew, too, when the chat was left. */
+const leftAsking = new Set<string>()
+
+/** For whoever may just have answered it in the terminal. */
 export function forgetQuestion(sessionId: string): void {
   const snapshot = lastShown.get(sessionId)
   if (snapshot) lastShown.set(sessionId, { ...snapshot, prompt: null })
@@ -112,8 +143,15 @@ export interface ChatListener {
   wordsShown(sessionId: string, saidAt: number): void
 }
 
+/** Whether the agent waits for the person, as the list knows it. */
+type AskingReader = (sessionId: string) => boolean
+
 /** How the phone's chats reach their conversations. */
-export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatListener): ChatTransport {
+export function createPhoneChatTransport(
+  onOpenFile: FileOpener,
+  listener: ChatListener,
+  isAsking: AskingReader,
+): ChatTransport {
   const reads = new ConversationReads((sessionId, limit, known) =>
     read<ConversationChanges>(
       chatPath(sessionId, 'conversation'),
@@ -153,6 +191,8 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
       return snapshot
     },
     lastConversation: sessionId => {
+      // It may have been answered anywhere since. A list that never knew of it is only late.
+      if (leftAsking.has(sessionId) && !isAsking(sessionId)) forgetQuestion(sessionId)
       const snapshot = lastShown.get(sessionId)
       if (snapshot) {
         shown.set(sessionId, snapshot.conversation)
@@ -179,6 +219,8 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
       })
       socket.renew()
       return () => {
+        if (isAsking(sessionId)) leftAsking.add(sessionId)
+        else leftAsking.delete(sessionId)
         socket.end()
         unwatch()
       }
@@ -215,16 +257,13 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
       takeDraft(sessionId, returned).catch(or({ status: 'empty' } as const)),
     // Later it would stop another turn.
     interrupt: sessionId =>
-      act<Awaited<ReturnType<ChatTransport['interrupt']>>>(sessionId, 'interrupt', {}, AT_ONCE_MS).catch(
+      actAtOnce<Awaited<ReturnType<ChatTransport['interrupt']>>>(sessionId, 'interrupt').catch(
         failed('not_running'),
       ),
     answerPrompt: (sessionId, answer) =>
-      act<Awaited<ReturnType<ChatTransport['answerPrompt']>>>(
-        sessionId,
-        'answer',
-        { answer },
-        AT_ONCE_MS,
-      ).catch(failed('not_running')),
+      actAtOnce<Awaited<ReturnType<ChatTransport['answerPrompt']>>>(sessionId, 'answer', { answer }).catch(
+        failed('not_running'),
+      ),
     fork: (sessionId, request) =>
       act<Awaited<ReturnType<NonNullable<ChatTransport['fork']>>>>(sessionId, 'fork', { request }).catch(
         failed('failed'),

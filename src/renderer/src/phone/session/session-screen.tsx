@@ -13,6 +13,7 @@ import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phon
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { sendChatCommand } from '../../chat/chat-commands'
 import { carryDraft } from '../../chat/hand-off/carry-draft'
+import { useSteady } from '../../chat/steady'
 import { ChatView } from '../../chat/view/chat-view'
 import { Button, IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
@@ -79,6 +80,7 @@ interface SessionScreenProps {
 /** One session, as a chat or as its terminal, with what belongs to it. */
 export default function SessionScreen(props: SessionScreenProps) {
   const { session, role, listener } = props
+  const isAsking = useSteady((sessionId: string) => props.stateOf(sessionId) === 'waiting')!
   const { id, name, agent } = session
   const isDriving = role === 'drive'
   const view = agent ? props.lens : 'terminal'
@@ -97,8 +99,9 @@ export default function SessionScreen(props: SessionScreenProps) {
             listener.agentChanged().then(() => setChange(last => (last === change ? null : last)))
           },
         },
+        isAsking,
       ),
-    [listener, id],
+    [listener, id, isAsking],
   )
   const isOld = useOldConversation(({ sessionId }) => sessionId === id) && view === 'chat'
   const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
@@ -263,7 +266,7 @@ export default function SessionScreen(props: SessionScreenProps) {
                 lensRow={lensRow}
                 startsTyping={isForTyping}
                 isOffline={props.isOffline}
-                onEnter={() => {
+                onKeyThatAnswers={() => {
                   forgetQuestion(id)
                   void listener.agentChanged()
                 }}

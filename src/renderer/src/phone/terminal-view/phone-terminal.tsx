@@ -35,7 +35,8 @@ interface PhoneTerminalProps {
   startsTyping: boolean
   /** The rest of the page has lost the Mac, which a connection that stays open may not know yet. */
   isOffline: boolean
-  onEnter(): void
+  /** What goes to the Mac may answer an agent. */
+  onKeyThatAnswers(): void
 }
 
 /** A session's terminal under a thumb. */
@@ -43,10 +44,10 @@ export default function PhoneTerminal(props: PhoneTerminalProps) {
   const host = useRef<HTMLDivElement>(null)
   const [link, setLink] = useState<TerminalLink | null>(null)
   const { sessionId } = props
-  const noteEnter = useEffectEvent(props.onEnter)
+  const noteAnswer = useEffectEvent(props.onKeyThatAnswers)
   useLayoutEffect(() => {
     const own = new TerminalLink(sessionId, host.current!, terminalColours())
-    own.onEnter = () => noteEnter()
+    own.onKeyThatAnswers = () => noteAnswer()
     setLink(own)
     return () => own.end()
   }, [sessionId])

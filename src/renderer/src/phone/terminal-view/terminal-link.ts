@@ -36,6 +36,7 @@ const CONFIRMATION_MS = 5000
 /** What takes longer than a moment is seen to be on its way. */
 const MOMENT_MS = 800
 const NOT_CONFIRMED = `The ${computerWord} did not answer. Look at the terminal before you type it again.`
+const ARROW = /^\x1b[[O][A-D]$/
 const RESET = '\x1bc'
 const LEAVE_OTHER_SCREEN = '\x1b[?47l'
 
@@ -78,8 +79,8 @@ export class TerminalLink {
   readonly emulator: Terminal
   /** Called with the id of a line that was typed. */
   onTyped: ((requestId: string) => void) | null = null
-  /** Enter goes to the Mac: an agent may get an answer with it. */
-  onEnter: (() => void) | null = null
+  /** A key goes to the Mac that may answer an agent's question, or dismiss it. */
+  onKeyThatAnswers: (() => void) | null = null
   /** The screen is as on the Mac, and what is typed gets there. */
   onLive: (() => void) | null = null
   /** The Mac doesn't type what has this id; without one, nothing that is on its way. */
@@ -206,7 +207,7 @@ export class TerminalLink {
   /** A line that is lost tells it itself, in its field. */
   private send(input: Exclude<PhoneTerminalInput, { type: 'wheel' }>, isKey: boolean): boolean {
     if (!this.socket.send(input)) return false
-    if (input.type === 'input' && (input.enter || input.data === '\r')) this.onEnter?.()
+    if (input.type === 'input' && (input.enter || !ARROW.test(input.data))) this.onKeyThatAnswers?.()
     const { requestId } = input
     const renew = () => {
       this.socket.renew()
