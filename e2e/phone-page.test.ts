@@ -607,7 +607,7 @@ async function deliverAlert(payload: object): Promise<WebWorker> {
   return worker
 }
 
-test('the phone’s own Back closes a menu and stays where that was opened', async () => {
+test('the phone’s own Back closes a menu or a search and stays where that was opened', async () => {
   await openSession('Server', 'Terminal')
   await phone.evaluate(() => {
     const Watcher = CloseWatcher
@@ -621,8 +621,13 @@ test('the phone’s own Back closes a menu and stays where that was opened', asy
   await tap('Sessions')
   await tap('More for Server')
   await phone.waitForSelector('[role="menu"]')
-  await phone.evaluate(() => dispatchEvent(new Event('phone-back')))
+  const back = () => phone.evaluate(() => dispatchEvent(new Event('phone-back')))
+  await back()
   await phone.waitForSelector('[role="menu"]', { hidden: true })
+  await tap('Search sessions')
+  await phone.waitForSelector('input[aria-label="Search sessions"]')
+  await back()
+  await phone.waitForSelector('input[aria-label="Search sessions"]', { hidden: true })
   await phone.waitForSelector('[data-session-list]')
 })
 

@@ -11,6 +11,7 @@ import {
 } from 'react'
 import { IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
+import { useClosedByBack } from '../../ui/layers/keyboard'
 import over from '../../ui/over-session.module.css'
 import styles from './find-bar.module.css'
 import { findInTurns, paintFindMatches } from './find-in-turns'
@@ -34,6 +35,7 @@ const keepKeyboard = (event: MouseEvent) => event.preventDefault()
 /** Looks for words in the turns as they are drawn. */
 export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClose }: ChatFindProps) {
   const field = useRef<HTMLInputElement>(null)
+  useClosedByBack(onClose)
   const [bar] = useState(() => ({}))
   const [query, setQuery] = useState('')
   const [found, setFound] = useState<{ of: string; matches: readonly Range[] }>({ of: '', matches: [] })

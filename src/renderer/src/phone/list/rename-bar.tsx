@@ -4,6 +4,7 @@ import { PHONE_API } from '../../../../shared/phone/api'
 import { trimName } from '../../../../shared/text/clean-line'
 import { IconButton } from '../../ui/button'
 import { FieldNote, TextField } from '../../ui/field'
+import { useClosedByBack } from '../../ui/layers/keyboard'
 import { computerWord } from '../../ui/mac'
 import { Spinner } from '../../ui/measures'
 import { PhoneApiError, sessionPath } from '../requests/client'
@@ -28,6 +29,7 @@ export function PhoneRenameBar({ sessionId, name, onDone, onCancel }: PhoneRenam
   const [isSaving, setIsSaving] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
   const typed = trimName(text)
+  useClosedByBack(onCancel)
   useLayoutEffect(() => {
     field.current!.focus()
     field.current!.select()

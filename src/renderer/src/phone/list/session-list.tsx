@@ -11,6 +11,7 @@ import {
 import type { PhoneSessionRow, PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { Button, IconButton } from '../../ui/button'
 import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
+import { useClosedByBack } from '../../ui/layers/keyboard'
 import { Menu, MenuHeading, MenuItem } from '../../ui/layers/menu'
 import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
 import { computerWord } from '../../ui/mac'
@@ -58,6 +59,7 @@ export function SessionList(props: SessionListProps) {
   const memoSession = memo?.isInList && data?.sessions.find(({ id }) => id === memo.sessionId)
   const [ending, setEnding] = useState<PhoneSessionRow | null>(null)
   const isSearching = query !== null
+  useClosedByBack(() => setQuery(null), isSearching)
   const filter = isSearching ? null : view.filter
   const tree = data && view.layout === 'tree' ? treeLines(data, filter) : null
   const found = data && isSearching ? searchLines(data, query) : null

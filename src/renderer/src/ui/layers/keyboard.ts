@@ -1,10 +1,10 @@
-import { useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 
 /** What lies over the page and hears keys before it, the newest last. */
 const layers: object[] = []
 let hearLayers = () => {}
 
-/** Called whenever something comes over the page that has the keys first, or goes. */
+/** Called whenever something comes that Back closes on a phone, or goes. */
 export function onLayersChange(listener: () => void): void {
   hearLayers = listener
 }
@@ -38,6 +38,33 @@ export function useKeyLayer(take: (event: KeyboardEvent) => boolean): () => bool
 
 /** Whether anything lies over the page that has the keys first: a menu, a panel, a dialog. */
 export const isCovered = () => layers.length > 0
+
+interface Bar {
+  /** Where in the page's history it was opened: what was opened later lies above it. */
+  entry: string | undefined
+  close(): void
+}
+
+/** Parts of the page that leave the rest in use, the newest last. */
+const bars: Bar[] = []
+const historyEntry = () => window.navigation?.currentEntry?.key
+
+/** For a search, or a name that is being changed: a phone's own Back closes it, and doesn't leave the page below it. */
+export function useClosedByBack(close: () => void, isOpen = true): void {
+  const closeNow = useEffectEvent(close)
+  useEffect(() => {
+    if (!isOpen) return
+    const bar = { entry: historyEntry(), close: () => closeNow() }
+    bars.push(bar)
+    hearLayers()
+    return () => {
+      bars.splice(bars.indexOf(bar), 1)
+      hearLayers()
+    }
+  }, [isOpen])
+}
+
+export const topBar = () => bars.findLast(({ entry }) => entry === historyEntry())
 
 /** Marks the feedback kit, which lies over the page and all its layers: people report on those, too. */
 const KIT = '[data-tellwick]'
