@@ -39,9 +39,9 @@ export default function PhoneMemoPanel({ sessionId, name, canWrite, onClose }: P
 
   const state = useStore(memo.state)
   const { pages, hidden, conflict } = state
-  const [wantedPage, setPage] = useState(0)
+  const setPage = (page: number) => memo.state.setState({ page })
   const [isEditing, setIsEditing] = useState(false)
-  const page = Math.min(wantedPage, Math.max((pages?.length ?? 1) - 1, 0))
+  const page = Math.min(state.page, Math.max((pages?.length ?? 1) - 1, 0))
   const text = pages?.[page] ?? ''
   const isHidden = hidden[page] === true
   const isWritable = canWrite && pages !== null && !isHidden && !conflict

@@ -18,6 +18,8 @@ export interface MemoConflict extends PhoneMemoView {
 export interface MemoState {
   /** Null before the first reading. */
   pages: string[] | null
+  /** The one that is shown, or was last. */
+  page: number
   /** Which pages hide a secret, and can't be changed here. */
   hidden: boolean[]
   saveState: 'idle' | 'saving' | 'saved' | 'failed'
@@ -56,6 +58,7 @@ export interface MemoView {
 export class MemoSync {
   readonly state = createStore<MemoState>(() => ({
     pages: null,
+    page: 0,
     hidden: [],
     saveState: 'idle',
     saveError: null,
