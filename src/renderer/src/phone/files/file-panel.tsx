@@ -1,5 +1,14 @@
 import { ChevronLeft, Download, FileQuestionMark, ShieldAlert } from 'lucide-react'
-import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { PHONE_API } from '../../../../shared/phone/api'
 import type { PhoneFileInfo, PhoneFileRefusal } from '../../../../shared/phone/files'
 import { countLines, LINE_ELEMENT_LIMIT } from '../../chat/markdown/colouring'
@@ -170,6 +179,19 @@ function TextBody({ info, line }: { info: TextInfo; line: number | undefined }) 
   const { kind, name, content, language, maskedValues } = info
   const isMarkdown = kind === 'text' && MARKDOWN_NAME.test(name)
   const [isRendered, setIsRendered] = useState(isMarkdown && line === undefined)
+  const body = useRef<HTMLDivElement>(null)
+  /** How far down the text was read in the other view, from 0 to 1. */
+  const readTo = useRef<number | null>(null)
+  const change = (view: string) => {
+    const { scrollTop, scrollHeight, clientHeight } = body.current!
+    readTo.current = scrollTop / Math.max(1, scrollHeight - clientHeight)
+    setIsRendered(view === 'rendered')
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the other view has a body of its own
+  useLayoutEffect(() => {
+    const { scrollHeight, clientHeight } = body.current!
+    if (readTo.current !== null) body.current!.scrollTop = readTo.current * (scrollHeight - clientHeight)
+  }, [isRendered])
   return (
     <>
       {isMarkdown && (
@@ -181,7 +203,7 @@ function TextBody({ info, line }: { info: TextInfo; line: number | undefined }) 
               { value: 'rendered', label: 'Rendered' },
               { value: 'source', label: 'Source' },
             ]}
-            onChange={view => setIsRendered(view === 'rendered')}
+            onChange={change}
           />
         </div>
       )}
@@ -191,25 +213,25 @@ function TextBody({ info, line }: { info: TextInfo; line: number | undefined }) 
         </p>
       )}
       {isRendered ? (
-        <div className={styles.rendered}>
+        <div ref={body} className={styles.rendered}>
           <Markdown text={content} />
         </div>
       ) : (
-        <CodeBody content={content} language={language ?? ''} line={line} />
+        <CodeBody body={body} content={content} language={language ?? ''} line={line} />
       )}
     </>
   )
 }
 
 interface CodeBodyProps {
+  body: RefObject<HTMLDivElement | null>
   content: string
   language: string
   line: number | undefined
 }
 
 /** Long files come in stretches: a phone can't draw so many lines. */
-function CodeBody({ content, language, line }: CodeBodyProps) {
-  const body = useRef<HTMLDivElement>(null)
+function CodeBody({ body, content, language, line }: CodeBodyProps) {
   const lines = useMemo(
     () => (countLines(content) > LINE_ELEMENT_LIMIT ? content.split('\n') : null),
     [content],
