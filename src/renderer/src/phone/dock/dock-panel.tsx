@@ -88,7 +88,10 @@ export function PhoneDockPanel({ onClose, ...actions }: RowActions & { onClose()
         <>
           <BookOpen size={20} />
           <h2>
-            Dock <small>{computerWord} order</small>
+            Dock{' '}
+            <small role="status">
+              {failure === 'offline' ? `Reconnecting to the ${computerWord}…` : `${computerWord} order`}
+            </small>
           </h2>
           <IconButton title="Close Dock" onClick={onClose}>
             <X size={22} />
@@ -97,7 +100,6 @@ export function PhoneDockPanel({ onClose, ...actions }: RowActions & { onClose()
       }
     >
       <div className={styles.list}>
-        {failure === 'offline' && <PanelNote>Reconnecting to the {computerWord}…</PanelNote>}
         {status && (
           <p className={styles.status} role="status">
             {status}
