@@ -31,6 +31,8 @@ export interface TellwickProps extends WebWidgetOptions {
   devMode?: boolean
   /** What the button begins: pointing at something, or a report about the whole screen. */
   defaultMode?: 'pick' | 'report'
+  /** Hears whether a form is open, which Escape closes. */
+  onFormChange?(isOpen: boolean): void
 }
 
 type Kit = WebWidget & { dev: DevMode }
@@ -40,6 +42,7 @@ export function Tellwick({
   isDevelopment,
   devMode = false,
   defaultMode = 'pick',
+  onFormChange,
   ...options
 }: TellwickProps) {
   const [kit, setKit] = useState<Kit | null>(null)
@@ -63,6 +66,7 @@ export function Tellwick({
     <Layer
       {...kit}
       defaultMode={defaultMode}
+      onFormChange={onFormChange}
       getPathname={options.getPathname ?? ownPathname}
       announcement={announcement}
       announce={announce}
@@ -89,6 +93,7 @@ function onNews(announce: (message: string) => void) {
 
 interface LayerProps extends Kit {
   defaultMode: 'pick' | 'report'
+  onFormChange: TellwickProps['onFormChange']
   getPathname(): string
   announcement: string | null
   announce(message: string | null): void
@@ -114,7 +119,10 @@ function Layer(props: LayerProps) {
     announce(null)
     widget.startPicking()
   }
-  useEscape(isOpen || (isPicking && popup !== null), () => {
+  const isWriting = isOpen || (isPicking && popup !== null)
+  const tellForm = useEffectEvent((isShown: boolean) => props.onFormChange?.(isShown))
+  useEffect(() => tellForm(isWriting), [isWriting])
+  useEscape(isWriting, () => {
     if (!isOpen) picking.cancelAnnotation()
     else if (modal.closeConfirmVisible) widget.cancelCloseReport()
     else widget.closeReport()

@@ -60,6 +60,8 @@ const KEPT_FROM_PAGE = [
   ...['mousemove', 'click', 'dblclick', 'auxclick', 'contextmenu'],
 ]
 const HOVERS = ['pointerover', 'pointermove']
+/** What is pointed at moves with the page, also when a keyboard takes half of that. */
+const MOVES = ['scroll', 'resize']
 /** A finger that moves further scrolls. */
 const PRESS_MOVES_PX = 10
 
@@ -106,12 +108,14 @@ export class ElementPickingController extends Observed<PickingState> {
       this.page?.addEventListener(type, this.keepFromPage, { capture: true, passive: false })
     }
     for (const type of HOVERS) this.page?.addEventListener(type, this.hover, true)
+    for (const type of MOVES) this.page?.addEventListener(type, this.followHovered, true)
     this.forgetQueue = options.queue.subscribe(() => this.followReports())
   }
 
   dispose(): void {
     for (const type of KEPT_FROM_PAGE) this.page?.removeEventListener(type, this.keepFromPage, true)
     for (const type of HOVERS) this.page?.removeEventListener(type, this.hover, true)
+    for (const type of MOVES) this.page?.removeEventListener(type, this.followHovered, true)
     this.forgetRoutes?.()
     this.forgetQueue()
     this.forgetDraft()
@@ -382,6 +386,11 @@ export class ElementPickingController extends Observed<PickingState> {
     if (target === this.hoveredTarget) return
     this.hoveredTarget = target
     this.set({ hovered: describeElement(target) })
+  }
+
+  private followHovered = (): void => {
+    if (this.hoveredTarget?.isConnected) this.set({ hovered: describeElement(this.hoveredTarget) })
+    else if (this.hoveredTarget) this.forgetHovered()
   }
 
   private forgetHovered(): void {

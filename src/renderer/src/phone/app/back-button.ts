@@ -1,5 +1,9 @@
 import { isCovered, onLayersChange, topBar } from '../../ui/layers/keyboard'
 
+/** For what closes with that key. */
+export const pressEscape = () =>
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }))
+
 /**
  * Menus, sheets and searches have no place in the history. Where a phone has a button or stroke of its own for Back, that closes
  * the one on top, in place of leaving what lies below.
@@ -16,7 +20,7 @@ export function installBackButton(): void {
   }
   const close = () => {
     watcher = null
-    if (isCovered()) window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }))
+    if (isCovered()) pressEscape()
     else topBar()?.close()
     // Another one may lie below, or this one may have to stay.
     follow()

@@ -15,6 +15,8 @@ import { makeReport } from '../../feedback/make-report'
 import { relayAnswer, relayRequest } from '../../feedback/relay-requests'
 import { createReportStorage, SCREENSHOT_LIMIT } from '../../feedback/report-storage'
 import { useButtonRoom } from '../../feedback/use-button-room'
+import { useClosedByBack } from '../../ui/layers/keyboard'
+import { pressEscape } from '../app/back-button'
 import { jsonPost, read } from '../requests/client'
 import type { PhoneFeedbackView } from './phone-feedback'
 
@@ -37,6 +39,8 @@ export default function PhoneFeedbackWidget({ endpoint, ...view }: PhoneFeedback
   })
   useEffect(() => mount.start(), [mount])
   useButtonRoom()
+  const [isWriting, setIsWriting] = useState(false)
+  useClosedByBack(pressEscape, isWriting)
   return (
     <Tellwick
       queue={mount.queue}
@@ -45,6 +49,7 @@ export default function PhoneFeedbackWidget({ endpoint, ...view }: PhoneFeedback
       screenshotLimitBytes={SCREENSHOT_LIMIT}
       getPathname={getPathname}
       isDevelopment={false}
+      onFormChange={setIsWriting}
     />
   )
 }
