@@ -4,10 +4,10 @@ import type { PlaceDraftResult, TakeDraftResult } from '../../../../shared/conve
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { readDraft, replaceDraft } from '../composer/drafts'
-import { draftBackAfterStop, draftFromTerminal, draftToTerminal } from './carry-draft'
+import { carryDraft, draftBackAfterStop, draftFromTerminal, draftToTerminal } from './carry-draft'
 
-vi.mock('../../ui/notices/handoff-notice', () => ({ showHandoffNotice: vi.fn() }))
-const notices = () => vi.mocked(showHandoffNotice).mock.calls.map(([, text]) => text)
+const endNotice = vi.fn()
+vi.mock('../../ui/notices/handoff-notice', () => ({ showHandoffNotice: vi.fn(() => endNotice) }))
 
 beforeEach(() => {
   vi.mocked(showHandoffNotice).mockClear()
@@ -34,9 +34,26 @@ test.each<[PlaceDraftResult, AgentKind | null, string, string | undefined]>([
   [{ status: 'unsupported' }, 'codex', 'in the chat', 'Codex: your unsent Chat message stays in Chat'],
   [{ status: 'unsupported' }, null, 'in the chat', 'Your unsent Chat message stays in Chat'],
 ])('to the terminal: %j of %s', async (result, agent, draft, notice) => {
-  await draftToTerminal(transportTo({ place: async () => result, agent }), 'a')
+  const told = await draftToTerminal(transportTo({ place: async () => result, agent }), 'a')
   expect(readDraft('a')).toBe(draft)
-  expect(notices()).toEqual(notice ? [expect.stringContaining(notice)] : [])
+  expect(told).toEqual(notice ? expect.stringContaining(notice) : null)
+})
+
+test('what is told of a draft is told in the view that it was for', async () => {
+  const answers: ((result: PlaceDraftResult) => void)[] = []
+  const transport = transportTo({ place: () => new Promise(resolve => answers.push(resolve)) })
+  const told = () => vi.mocked(showHandoffNotice).mock.calls.length
+  carryDraft(transport, 'a', 'chat', 'terminal')
+  carryDraft(transport, 'a', 'terminal', 'chat')
+  answers[0]!({ status: 'busy' })
+  await new Promise(resolve => setTimeout(resolve))
+  expect(told()).toBe(0)
+
+  carryDraft(transport, 'a', 'chat', 'terminal')
+  answers[1]!({ status: 'busy' })
+  await vi.waitFor(() => expect(told()).toBe(1))
+  carryDraft(transport, 'a', 'terminal', 'chat')
+  expect(endNotice).toHaveBeenCalledOnce()
 })
 
 test('what is typed while a draft moves stays', async () => {
@@ -54,9 +71,9 @@ test.each<[TakeDraftResult, string, string | undefined]>([
   [{ status: 'left', reason: 'not_cleared' }, 'in the chat', 'in the terminal — it stays there'],
   [{ status: 'empty' }, 'in the chat', undefined],
 ])('to the chat: %j', async (result, draft, notice) => {
-  await draftFromTerminal(transportTo({ take: async () => result }), 'a')
+  const told = await draftFromTerminal(transportTo({ take: async () => result }), 'a')
   expect(readDraft('a')).toBe(draft)
-  expect(notices()).toEqual(notice ? [expect.stringContaining(notice)] : [])
+  expect(told).toEqual(notice ? expect.stringContaining(notice) : null)
 })
 
 test('a sentence that goes on while its beginning comes to the chat stays in order', async () => {

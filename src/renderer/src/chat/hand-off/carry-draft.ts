@@ -31,30 +31,50 @@ const MOMENT_MS = 300
 /** Sessions whose words are on their way back, for longer than a moment now. */
 export const useComingDrafts = create<Record<string, boolean>>(() => ({}))
 
+/** The last turn of each session, with what takes its notice away. */
+const turns = new Map<string, { endNotice?: () => void }>()
+
 /** For a session that the person turns from one view to the other. It doesn't keep them waiting. */
 export function carryDraft(transport: Transport, sessionId: string, from: View, to: View): void {
   if (from === to) return
-  const move = to === 'terminal' ? draftToTerminal : draftFromTerminal
-  move(transport, sessionId).catch(error => console.error('[chat] A draft could not be moved:', error))
+  endTurn(sessionId)
+  const turn: { endNotice?: () => void } = {}
+  turns.set(sessionId, turn)
+  const move = async () => {
+    const notice = await (to === 'terminal' ? draftToTerminal : draftFromTerminal)(transport, sessionId)
+    if (notice && turns.get(sessionId) === turn) turn.endNotice = showHandoffNotice(sessionId, notice)
+  }
+  move().catch(error => console.error('[chat] A draft could not be moved:', error))
 }
 
-export async function draftToTerminal(transport: Transport, sessionId: string): Promise<void> {
+/** The person is elsewhere by now: what became of the draft is of no use there, and covers what is. */
+export function endTurn(sessionId: string): void {
+  turns.get(sessionId)?.endNotice?.()
+  turns.delete(sessionId)
+}
+
+/** Answers what the person should know of it. */
+export async function draftToTerminal(transport: Transport, sessionId: string): Promise<string | null> {
   const draft = readDraft(sessionId)
-  if (draft.trim() === '' || !transport.placeDraftInTerminal) return
+  if (draft.trim() === '' || !transport.placeDraftInTerminal) return null
   const result = await transport.placeDraftInTerminal(sessionId, draft)
   if (result.status === 'placed') {
     placed.add(sessionId)
     // What was typed meanwhile stays.
     if (readDraft(sessionId) === draft) replaceDraft(sessionId, '')
-  } else if (result.status === 'busy') showHandoffNotice(sessionId, HANDOFF_TEXT.busy)
-  else if (result.status === 'unsupported') {
+    return null
+  }
+  if (result.status === 'busy') return HANDOFF_TEXT.busy
+  if (result.status === 'unsupported') {
     const { agent } = await transport.getConversation(sessionId, 1)
     const stays = 'your unsent Chat message stays in Chat — it is not moved to the terminal.'
-    showHandoffNotice(sessionId, agent ? `${agentName(agent)}: ${stays}` : `Y${stays.slice(1)}`)
-  } else if (result.reason === 'awaiting_input') showHandoffNotice(sessionId, HANDOFF_TEXT.question)
+    return agent ? `${agentName(agent)}: ${stays}` : `Y${stays.slice(1)}`
+  }
+  return result.reason === 'awaiting_input' ? HANDOFF_TEXT.question : null
 }
 
-export async function draftFromTerminal(transport: Transport, sessionId: string): Promise<void> {
+/** Answers what the person should know of it. */
+export async function draftFromTerminal(transport: Transport, sessionId: string): Promise<string | null> {
   const wasEmpty = readDraft(sessionId).trim() === ''
   const tell = () => useComingDrafts.setState({ [sessionId]: true })
   const sign = placed.delete(sessionId) ? setTimeout(tell, MOMENT_MS) : undefined
@@ -69,9 +89,8 @@ export async function draftFromTerminal(transport: Transport, sessionId: string)
       withMessage(readChatDraft(sessionId), result.text, (now, text) => text + now),
     )
   } else if (result?.status === 'moved') appendDraft(sessionId, result.text)
-  else if (result?.status === 'left') {
-    showHandoffNotice(sessionId, HANDOFF_TEXT[result.reason === 'several_lines' ? 'severalLines' : 'kept'])
-  }
+  if (result?.status !== 'left') return null
+  return HANDOFF_TEXT[result.reason === 'several_lines' ? 'severalLines' : 'kept']
 }
 
 /**

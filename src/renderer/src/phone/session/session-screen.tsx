@@ -7,12 +7,12 @@ import {
   SquareTerminal,
   X,
 } from 'lucide-react'
-import { Suspense, useMemo, useState } from 'react'
+import { Suspense, useEffect, useMemo, useState } from 'react'
 import type { ChatPreferences } from '../../../../shared/conversation/preferences'
 import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phone/sessions'
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { sendChatCommand } from '../../chat/chat-commands'
-import { carryDraft } from '../../chat/hand-off/carry-draft'
+import { carryDraft, endTurn } from '../../chat/hand-off/carry-draft'
 import { useSteady } from '../../chat/steady'
 import { ChatView } from '../../chat/view/chat-view'
 import { Button, IconButton } from '../../ui/button'
@@ -114,6 +114,7 @@ export default function SessionScreen(props: SessionScreenProps) {
   const [lensRow, setLensRow] = useState<HTMLElement | null>(null)
   const file = usePlace(place => place.file)
 
+  useEffect(() => () => endTurn(id), [id])
   const choose = (next: SessionView) => {
     setChange(null)
     if (next === 'chat') setPeek(null)

@@ -14,8 +14,11 @@ const SHOW_MS = 6000
 const useNotices = create<{ shown: HandoffNotice | null }>(() => ({ shown: null }))
 let lastId = 0
 
-export function showHandoffNotice(sessionId: string, text: string): void {
-  useNotices.setState({ shown: { id: ++lastId, sessionId, text } })
+/** Answers what takes it away before its time. */
+export function showHandoffNotice(sessionId: string, text: string): () => void {
+  const id = ++lastId
+  useNotices.setState({ shown: { id, sessionId, text } })
+  return () => dismissHandoffNotice(id)
 }
 
 const useHandoffNotice = () => useNotices(({ shown }) => shown)
