@@ -1,5 +1,8 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { chatPlace, writtenMessage } from '../../../../shared/drafts'
 import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
+import { copyText } from '../../ui/copying'
+import { draftAt } from '../../ui/drafts'
 import { showToast } from '../../ui/notices/toast'
 import type { Mac } from './mac'
 
@@ -13,7 +16,16 @@ interface Wanted {
   isListOpen: boolean
 }
 
-/** A session that was closed elsewhere leaves its place to the list, and so does an old alert's: that needs a word. */
+async function copyDraft(text: string): Promise<void> {
+  const isCopied = await copyText(text, 'the draft')
+  showToast(
+    isCopied
+      ? { tone: 'done', text: 'Draft copied' }
+      : { tone: 'failed', text: 'The draft could not be copied.' },
+  )
+}
+
+/** A session that was closed elsewhere leaves its place to the list, and so does an old alert's: that needs a word, and what was being written there a way out. */
 export function useEndedNotice(mac: Mac, { sessionId, open, hasList, isListOpen }: Wanted): void {
   const last = useRef<PhoneSessionRow | null>(null)
   const told = useRef(new Set<string>())
@@ -24,7 +36,10 @@ export function useEndedNotice(mac: Mac, { sessionId, open, hasList, isListOpen 
     if (told.current.has(id)) return
     told.current.add(id)
     const name = last.current?.id === id ? `“${last.current.name}”` : 'This session'
-    if (!isListOpen) showToast({ tone: 'info', text: `${name} has ended.` })
+    const { text } = writtenMessage(draftAt(chatPlace(id)))
+    const action = text.trim() ? { label: 'Copy Draft', onPress: () => void copyDraft(text) } : undefined
+    if (!isListOpen || action)
+      showToast({ tone: 'info', text: `${name} has ended.`, ...(action && { action }) })
   })
   const missing = hasList && !open ? sessionId : null
   useEffect(() => {
