@@ -1,5 +1,4 @@
-import { readToolInput } from './tool-input'
-import { type ConversationTurn, INTERRUPTED_TEXT, type ToolPart, type TurnPart } from './turns'
+import { type ConversationTurn, INTERRUPTED_TEXT } from './turns'
 
 /** What the person wrote in a turn, without the marks of interruptions. */
 export function userTurnWords({ role, parts }: ConversationTurn): string {
@@ -7,35 +6,6 @@ export function userTurnWords({ role, parts }: ConversationTurn): string {
   return parts
     .flatMap(part => (part.kind === 'text' && !INTERRUPTED_TEXT.test(part.text) ? part.text : []))
     .join('\n\n')
-}
-
-/** Claude Code writes what it was told in place of a "yes" into the result of the call. */
-const TOLD = /^The user doesn't want to proceed .* the user said:\n(.+)$/s
-
-/** What the person answered to questions and plans of the agent, and to calls that they didn't allow. */
-export const toldWords = (parts: readonly TurnPart[]): string[] =>
-  parts.flatMap(part => {
-    if (part.kind !== 'tool') return []
-    return (part.error ? TOLD.exec(part.output)?.[1] : answersOf(part)) || []
-  })
-
-/** Claude Code writes them as "question"="answer", one after another. */
-function answersOf(tool: ToolPart): string {
-  const { questions } = tool.name === 'AskUserQuestion' ? readToolInput(tool) : {}
-  if (!Array.isArray(questions)) return ''
-  const found = questions.map(Object).flatMap(({ question, header }) => {
-    const mark = `"${question}"="`
-    const start = tool.output.indexOf(mark)
-    return start < 0 ? [] : { header, start, from: start + mark.length }
-  })
-  // Behind the last one, it tells its model what to do with them.
-  const last = tool.output.lastIndexOf('". ') + 1 || tool.output.length
-  const answers = found.map(({ header, from }, index) => {
-    const end = found[index + 1]?.start ?? last
-    const answer = tool.output.slice(from, end).replace(/"(?:, )?$/, '')
-    return found.length > 1 && header ? `${header}: ${answer}` : answer
-  })
-  return answers.join('\n')
 }
 
 /** The clocks of a page, of Orvane and of an agent may differ. */

@@ -81,6 +81,8 @@ export interface ToolPart {
   error?: true
   /** The person didn't allow it. It has `error`, too, as agents see it. */
   refused?: true
+  /** What the person said to it: their answers to its questions, or their words in place of allowing it. */
+  told?: string
   skill?: SkillRecord
   images?: PictureRef[]
 }

@@ -4,6 +4,7 @@ import { claudeResultText } from './blocks'
 import { claudeImages } from './pictures'
 import { assistantTurn, type ClaudeParseState, timeOf } from './state'
 import { type HostToolResult, hostResultText, isHostHandoff } from './tamlin'
+import { toldWords } from './told-words'
 
 export function takeToolResult(
   state: ClaudeParseState,
@@ -22,6 +23,8 @@ export function takeToolResult(
   trimOutput(tool, claudeResultText(content), id)
   if (failed) tool.error = true
   if (failed && isRefusal(record)) tool.refused = true
+  const told = toldWords(tool.name, record, content)
+  if (told) tool.told = told
   if (tool.call_id !== undefined) tool.state = failed ? 'error' : 'ok'
   if (tool.skill) tool.skill.status = failed ? 'failed' : 'loaded'
   const images = Array.isArray(content) ? claudeImages(record.uuid, content, index) : []

@@ -1,10 +1,10 @@
 import { Bot, GitFork, Hammer } from 'lucide-react'
 import { memo, useMemo } from 'react'
 import { type AgentKind, agentName } from '../../../../shared/agents'
-import { onlyInterruptMarker, toldWords, userTurnWords } from '../../../../shared/conversation/own-words'
+import { onlyInterruptMarker, userTurnWords } from '../../../../shared/conversation/own-words'
 import { turnSegments } from '../../../../shared/conversation/part-kinds'
 import type { ChatThread } from '../../../../shared/conversation/threads'
-import type { ConversationTurn, TurnDone, TurnVia } from '../../../../shared/conversation/turns'
+import type { ConversationTurn, TurnDone, TurnPart, TurnVia } from '../../../../shared/conversation/turns'
 import { isLiveWorkTurn, workBlockStartsOpen } from '../../../../shared/conversation/work'
 import { formatElapsed } from '../../../../shared/text/elapsed'
 import { IconButton } from '../../ui/button'
@@ -135,7 +135,7 @@ function Answer(props: ChatTurnProps) {
               startTs={turn.ts}
               endTs={turn.end_ts}
             />
-            {inOrder(toldWords(parts), words => (
+            {inOrder(toldIn(parts), words => (
               <div className={classes(styles.said, styles.told)}>
                 <UserText text={words} />
               </div>
@@ -154,6 +154,9 @@ function Answer(props: ChatTurnProps) {
     </>
   )
 }
+
+const toldIn = (parts: readonly TurnPart[]) =>
+  parts.flatMap(part => (part.kind === 'tool' && part.told ? part.told : []))
 
 interface FootProps extends ChatTurnProps {
   agentName: string
