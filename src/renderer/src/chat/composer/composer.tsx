@@ -278,6 +278,7 @@ function SessionComposer(props: ComposerProps) {
   const message = outgoingMessage(attachments, text)
   const cannotSend =
     isAttaching || message.length > MAX_CHAT_TEXT_LENGTH || isDictating || (isBlank(message) && !pendingPick)
+  const stop = <StopButton isStopping={isStopping} onStop={() => void state.stopAgent()} />
 
   return (
     <div className={styles.composer} data-touch={touch} {...dropTarget}>
@@ -360,12 +361,14 @@ function SessionComposer(props: ComposerProps) {
           {shownSuggestion && (
             <ComposerSuggestion text={shownSuggestion} touch={touch} onUse={takeSuggestion} />
           )}
+          {/* There is no Escape on phones. When the work ends, nothing else comes where it was. */}
+          {touch && working && !isEmpty && stop}
           <AttachButton onFiles={addFiles} />
           {canDictate && (
             <DictationButton phase={phase} keys={props.dictationKeys} onToggle={toggleDictation} />
           )}
           {working && isEmpty ? (
-            <StopButton isStopping={isStopping} onStop={() => void state.stopAgent()} />
+            stop
           ) : (
             <button
               type="button"
