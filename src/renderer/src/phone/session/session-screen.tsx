@@ -146,6 +146,19 @@ export default function SessionScreen(props: SessionScreenProps) {
   )
   return (
     <main className={styles.screen}>
+      {isRenaming && (
+        <div className={styles.rename}>
+          <PhoneRenameBar
+            sessionId={id}
+            name={name}
+            onDone={next => {
+              setIsRenaming(false)
+              props.onRenamed(id, next)
+            }}
+            onCancel={() => setIsRenaming(false)}
+          />
+        </div>
+      )}
       <header className={styles.head}>
         {!props.isWide && (
           <IconButton title="Sessions" onClick={props.onMenu}>
@@ -204,17 +217,6 @@ export default function SessionScreen(props: SessionScreenProps) {
         </IconButton>
         {props.isWide && lens}
       </header>
-      {isRenaming && (
-        <PhoneRenameBar
-          sessionId={id}
-          name={name}
-          onDone={next => {
-            setIsRenaming(false)
-            props.onRenamed(id, next)
-          }}
-          onCancel={() => setIsRenaming(false)}
-        />
-      )}
       {!props.isWide && lens}
       <div className={styles.body}>
         {/* The terminal says it itself. */}
