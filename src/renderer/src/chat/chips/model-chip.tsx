@@ -223,6 +223,7 @@ function ModelMenu({ isClaude, now, effort, atEffort, onChoose }: ModelMenuProps
         ))}
       <PanelRow
         data-picker
+        className={styles.picker}
         detail="picker in the terminal"
         onClick={() => onChoose({ command: '/model', label: 'the model you pick' })}
       >
