@@ -102,7 +102,7 @@ function sessionAddress(sessionId: string | null, view: SessionView | null): str
 }
 
 /** A panel from which a session was opened is gone, save the board: Back leads there again. */
-export function openSession(sessionId: string, view: SessionView): void {
+export function openSession(sessionId: string, view: SessionView | null): void {
   const { panel, memo } = usePlace.getState()
   const isOver = (panel !== null && panel !== BOARD_ENTRY) || memo !== null
   write(sessionAddress(sessionId, view), null, isOver)

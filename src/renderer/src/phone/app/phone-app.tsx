@@ -71,7 +71,8 @@ export function PhoneApp({ mac }: { mac: Mac }) {
   return <Application mac={mac} me={me} />
 }
 
-const defaultView = ({ id, agent }: PhoneSessionRow) => (agent ? lensOf(id) : 'terminal')
+/** Whoever opens a session before its agent is known hasn't chosen the terminal: the chat comes once there is one. */
+const defaultView = ({ id, agent }: PhoneSessionRow) => (agent ? lensOf(id) : null)
 
 function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   const { sessions, isOffline, isRefreshing } = useStore(mac.state)
@@ -113,7 +114,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   const openFromDroplet = () => {
     const session = sessions?.sessions.find(({ id }) => id === droplet?.sessionId)
     setDroplet(null)
-    if (session) openSession(session.id, session.agent ? 'chat' : 'terminal')
+    if (session) openSession(session.id, session.agent ? 'chat' : null)
   }
 
   const hasDrawer = !isWide && open !== null

@@ -269,6 +269,8 @@ export default function SessionScreen(props: SessionScreenProps) {
                 lensRow={lensRow}
                 startsTyping={isForTyping}
                 isOffline={props.isOffline}
+                // An agent that is started by hand leaves the person where they type.
+                onTyping={() => showView(id, 'terminal')}
                 onKeyThatAnswers={() => {
                   forgetQuestion(id)
                   void listener.agentChanged()

@@ -35,6 +35,8 @@ interface PhoneTerminalProps {
   startsTyping: boolean
   /** The rest of the page has lost the Mac, which a connection that stays open may not know yet. */
   isOffline: boolean
+  /** The key bar and the input line have come. */
+  onTyping(): void
   /** What goes to the Mac may answer an agent. */
   onKeyThatAnswers(): void
 }
@@ -87,6 +89,10 @@ function Controls(props: PhoneTerminalProps & { link: TerminalLink }) {
   const [isTyping, setIsTyping] = useState(
     props.startsTyping || line.text !== '' || line.sending !== undefined,
   )
+  const tellTyping = useEffectEvent(props.onTyping)
+  useEffect(() => {
+    if (isTyping) tellTyping()
+  }, [isTyping])
   return (
     <>
       {notice && (
