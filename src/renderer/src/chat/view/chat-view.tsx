@@ -170,6 +170,30 @@ function SessionChat(props: ChatViewProps) {
     if (row && !isPressed) reveal(Number(row.dataset['turn']))
   }
 
+  const notices = (
+    <>
+      {chat.waitingCommand !== null && (
+        <div className={classes(over.chatNotice, styles.notice)}>
+          <CommandNotice
+            command={chat.waitingCommand}
+            onOpen={props.onOpenTerminal}
+            onDismiss={chat.dismissCommand}
+          />
+        </div>
+      )}
+      {forks.progress && (
+        <div className={classes(over.chatNotice, styles.notice)}>
+          <ForkNotice
+            key={forks.progress.id}
+            progress={forks.progress}
+            onShow={hasSide && transport.getThreads ? beside.show : onSessionLink && followLink}
+            onDismiss={forks.dismiss}
+          />
+        </div>
+      )}
+    </>
+  )
+
   return (
     <ChatActionsHost chat={chat} view={props}>
       <div
@@ -189,6 +213,7 @@ function SessionChat(props: ChatViewProps) {
             pinsLast={props.preferences?.pinLastMessage === true && !embedded && !sideThread}
             onGo={scrolling.toTurn}
           />
+          {touch && notices}
           {hasSide && !find && (
             <div className={classes(over.chatButtons, styles.tools)}>
               <IconButton
@@ -255,25 +280,7 @@ function SessionChat(props: ChatViewProps) {
                 <ArrowDown size={16} />
               </button>
             )}
-            {chat.waitingCommand !== null && (
-              <div className={classes(over.chatNotice, styles.notice)}>
-                <CommandNotice
-                  command={chat.waitingCommand}
-                  onOpen={props.onOpenTerminal}
-                  onDismiss={chat.dismissCommand}
-                />
-              </div>
-            )}
-            {forks.progress && (
-              <div className={classes(over.chatNotice, styles.notice)}>
-                <ForkNotice
-                  key={forks.progress.id}
-                  progress={forks.progress}
-                  onShow={hasSide && transport.getThreads ? beside.show : onSessionLink && followLink}
-                  onDismiss={forks.dismiss}
-                />
-              </div>
-            )}
+            {!touch && notices}
             <ChatBottom
               chat={chat}
               view={props}
