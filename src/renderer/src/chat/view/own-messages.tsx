@@ -2,6 +2,9 @@ import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 import { MessageRail, type OwnMessage, PinnedLastMessage, RAIL_LENGTH, RAIL_MARGIN_PX } from './message-rail'
 import { firstBelow, lastAbove, placeOf } from './turn-rows'
 
+/** In less, the pinned message would cover most of what there is to read, or the question below. */
+const PINNED_ROOM_PX = 160
+
 interface OwnMessagesProps {
   messages: readonly OwnMessage[]
   scroller: RefObject<HTMLElement | null>
@@ -14,15 +17,16 @@ interface OwnMessagesProps {
 interface Passed {
   /** The message that the person has read down to. */
   current: number | null
-  isLastAbove: boolean
+  /** The last message has gone above, and there is room to pin it. */
+  canPinLast: boolean
   hasRoom: boolean
 }
 
 /** The way back to what the person wrote. */
 export function OwnMessages({ messages, scroller, column, pinsLast, onGo }: OwnMessagesProps) {
-  const [{ current, isLastAbove, hasRoom }, setPassed] = useState<Passed>({
+  const [{ current, canPinLast, hasRoom }, setPassed] = useState<Passed>({
     current: null,
-    isLastAbove: false,
+    canPinLast: false,
     hasRoom: false,
   })
   const last = messages.at(-1)
@@ -36,7 +40,10 @@ export function OwnMessages({ messages, scroller, column, pinsLast, onGo }: OwnM
       current:
         (reached && messages.slice(-RAIL_LENGTH).findLast(({ place }) => place <= placeOf(reached))?.place) ??
         null,
-      isLastAbove: last !== undefined && !(firstInSight && placeOf(firstInSight) <= last.place),
+      canPinLast:
+        last !== undefined &&
+        height >= PINNED_ROOM_PX &&
+        !(firstInSight && placeOf(firstInSight) <= last.place),
       hasRoom: (area.clientWidth - text.offsetWidth) / 2 >= RAIL_MARGIN_PX,
     }
     setPassed(before =>
@@ -59,7 +66,7 @@ export function OwnMessages({ messages, scroller, column, pinsLast, onGo }: OwnM
   return (
     <>
       {hasRoom && <MessageRail messages={messages} current={current} onGo={onGo} />}
-      {pinsLast && isLastAbove && last && (
+      {pinsLast && canPinLast && last && (
         <PinnedLastMessage key={last.place} words={last.words} onGo={() => onGo(last.place)} />
       )}
     </>
