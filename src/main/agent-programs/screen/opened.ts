@@ -1,5 +1,6 @@
 import type { AgentKind } from '../../../shared/agents'
 import { isInputBoxRule, panelAboveBox, ruledBoxEnd } from './input-box'
+import { endsInPanelKeys } from './key-hints'
 import { collapseSpaces, isBlank } from './text'
 
 /** Claude Code's panels begin below a rule of their own. */
@@ -18,10 +19,14 @@ const TITLE_ROWS: Partial<Record<AgentKind, (rows: readonly string[]) => string 
     const top = opened.findLastIndex(row => PANEL_TOP.test(row.trim()) || isInputBoxRule(row.trim()))
     return top < 0 ? undefined : opened.slice(top + 1).find(row => !isBlank(row))
   },
-  codex: rows =>
-    rows.findLast(
+  codex: rows => {
+    const last = rows.findLast(row => !isBlank(row)) ?? ''
+    // What leaves the input box in its place says what it is before its keys.
+    if (isTitle(last) && last.includes(' · ') && endsInPanelKeys([last])) return last
+    return rows.findLast(
       (row, index) => isTitle(row) && rows.slice(Math.max(0, index - ROWS_ABOVE), index).every(isBlank),
-    ),
+    )
+  },
   opencode: rows => rows.map(row => DIALOG_TITLE.exec(row)?.[1]).findLast(title => title !== undefined),
 }
 

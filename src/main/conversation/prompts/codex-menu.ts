@@ -1,11 +1,13 @@
 import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
+import { endsInPanelKeys } from '../../agent-programs/screen/key-hints'
+import { openedTitle } from '../../agent-programs/screen/opened'
 import { isBlank, paragraphsOf, trimTrailingBlank } from '../../agent-programs/screen/text'
 import { codexQuestionOption, scanOptions } from './option-scan'
 import { CONTEXT_MAX_LINES, cleanRow, cutQuestion, joinRows } from './rows'
 import { sign } from './signature'
 
 /** The row of keys below the menus in which something is chosen with Enter. */
-const MENU_KEYS = /^enter(?: to submit \| esc to cancel$|(?:\/esc)? (?:select|continue|confirm) ·)/i
+const MENU_KEYS = /^enter(?: to submit \| esc to cancel$|(?:\/esc)? (?:select|continue|confirm|default) ·)/i
 /** Only before the conversation begins, and then the question stands alone on the screen. */
 const START_KEYS = /\^c quit$/
 const PLAN_QUESTION = /^Implement this plan\?$/
@@ -42,5 +44,21 @@ export function readCodexMenu(screen: readonly string[]): AgentPrompt | null {
     multi: false,
     answerable: kind === 'permission' && selected >= 0,
     signature: sign(['codex', 'menu', question, context, labels, selected]),
+  }
+}
+
+/** What somebody has opened in Codex, such as its status: only the terminal shows and closes it. */
+export function readCodexPanel(screen: readonly string[]): AgentPrompt | null {
+  const question = endsInPanelKeys(screen.filter(row => !isBlank(row))) ? openedTitle(screen, 'codex') : null
+  if (question === null) return null
+  return {
+    agent: 'codex',
+    kind: 'menu',
+    question,
+    context: [],
+    options: [],
+    multi: false,
+    answerable: false,
+    signature: sign(['codex', 'panel', question]),
   }
 }

@@ -324,6 +324,26 @@ test.each([
     { kind: 'menu', question: 'Where should the new conversation run?', answerable: false },
   ],
   [
+    'a menu whose keys do something else',
+    '• Done\n\n\n  Select a level\n\n› 1. Low   Quick\n  2. High  Thorough\n\n  enter default · s session · esc back',
+    {
+      kind: 'menu',
+      question: 'Select a level',
+      options: ['*Low (Quick)', 'High (Thorough)'],
+      answerable: false,
+    },
+  ],
+  [
+    'what a command has opened, which asks nothing',
+    '› Do it\n\n• Done\n\n\n  >_ Session status          v1.2\n\n  Model:  gpt-5\n\n  ←/→ tabs · c copy all · esc close',
+    { kind: 'menu', question: 'Session status', options: [], answerable: false },
+  ],
+  [
+    'what leaves the input box in its place',
+    '>_ Codex\n\n• Done\n\n› Say something\n\n  gpt-5 · ~/shop\n  Looking back · ↑↓ scroll · ↵ take · esc back',
+    { kind: 'menu', question: 'Looking back', options: [], answerable: false },
+  ],
+  [
     'what a new model brings, by its own heading',
     '  Meet the new one\n\n  It is quicker,\n  and kinder.\n\n› 1. Try new model\n  2. Use existing model\n\n  enter/esc confirm · ^c quit',
     { question: 'Meet the new one', context: ['It is quicker,', 'and kinder.'], answerable: false },

@@ -13,7 +13,7 @@ import {
   TAB_BAR,
 } from '../../agent-programs/screen/ruled-dialog'
 import { collapseSpaces } from '../../agent-programs/screen/text'
-import { readCodexMenu } from './codex-menu'
+import { readCodexMenu, readCodexPanel } from './codex-menu'
 import { type ConfirmMenu, readConfirmMenu, scanUnnumbered } from './confirm-menu'
 import { readMcpConfirm } from './mcp-confirm'
 import {
@@ -96,6 +96,14 @@ interface Question {
 export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt | null {
   const underBox = linesUnderInputBox(screen)
   if (underBox !== screen && screen.some(isBusyRow)) return null
+  return readDialog(screen, underBox, agent) ?? (agent === 'codex' ? readCodexPanel(screen) : null)
+}
+
+function readDialog(
+  screen: readonly string[],
+  underBox: readonly string[],
+  agent: Agent,
+): AgentPrompt | null {
   const codexMenu = agent === 'codex' ? readCodexMenu(underBox) : null
   if (codexMenu) return codexMenu
   const { rows, preview } = withoutPreview(underBox)
