@@ -4,7 +4,8 @@ import subsetFont from 'subset-font'
 import { main, PROJECT } from './project.mjs'
 
 // node scripts/phone-font.mjs makes the font of the phone's terminals from an open one, whose Hangul is exactly as wide as two
-// Latin letters: printable ASCII, and the 2,350 syllables that Korean texts are written with (KS X 1001).
+// Latin letters: printable ASCII, and the 2,350 syllables that Korean texts are written with (KS X 1001). Phones
+// use no hints, which would be most of it.
 const SOURCE = join(PROJECT, 'node_modules/@fontsource/nanum-gothic-coding')
 const TARGET = join(PROJECT, 'src/renderer/src/phone/terminal-view/font')
 
@@ -23,7 +24,7 @@ function syllables() {
 await main(async () => {
   for (const [name, letters] of Object.entries({ latin: ascii, korean: syllables() })) {
     const font = readFileSync(join(SOURCE, `files/nanum-gothic-coding-${name}-400-normal.woff2`))
-    const cut = await subsetFont(font, letters.join(''), { targetFormat: 'woff2' })
+    const cut = await subsetFont(font, letters.join(''), { targetFormat: 'woff2', noHinting: true })
     writeFileSync(join(TARGET, `${name}.woff2`), cut)
     console.log(`${name}: ${letters.length} letters, ${cut.length} bytes`)
   }

@@ -42,9 +42,10 @@ export const waitingUnlisted = ({ sessions }: PhoneSessionsResponse, openId: str
 export const threadsOf = ({ sessions }: PhoneSessionsResponse, sessionId: string) =>
   sessions.filter(({ threadOf }) => threadOf === sessionId)
 
-export function countStates(data: PhoneSessionsResponse) {
+/** Of the listed sessions, and of others that are shown beside them. */
+export function countStates(data: PhoneSessionsResponse, others: readonly PhoneSessionRow[] = []) {
   const counts = { waiting: 0, error: 0, done: 0, working: 0 }
-  for (const { state } of listedSessions(data)) {
+  for (const { state } of [...listedSessions(data), ...others]) {
     if (Object.hasOwn(counts, state)) counts[state as keyof typeof counts]++
   }
   return counts

@@ -64,6 +64,7 @@ export function SessionList(props: SessionListProps) {
   const tree = data && view.layout === 'tree' ? treeLines(data, filter) : null
   const found = data && isSearching ? searchLines(data, query) : null
   const lines = found ?? tree ?? (data ? listLines(data, view.folded, filter) : [])
+  const unlisted = data && !isSearching ? waitingUnlisted(data, activeId) : []
   const drawn = useFirstRows(lines)
   const scroller = useScrollMemory(lines.length > 0, isSearching ? null : (filter ?? 'all'))
 
@@ -147,17 +148,26 @@ export function SessionList(props: SessionListProps) {
       ) : (
         data &&
         listedSessions(data).length > 0 && (
-          <PhoneStatusSummary counts={countStates(data)} filter={view.filter} onFilter={setFilter} />
+          <PhoneStatusSummary
+            counts={countStates(data, unlisted)}
+            filter={view.filter}
+            onFilter={setFilter}
+          />
         )
       )}
-      {data && !isSearching && <WaitingUnlisted data={data} openId={activeId} onOpen={onOpen} />}
+      {data && unlisted.length > 0 && <WaitingUnlisted waiting={unlisted} data={data} onOpen={onOpen} />}
       <div ref={scroller} className={styles.rows} data-session-list>
         {drawn.map(line => {
           if (line.kind === 'row') return drawRow(line.session, line.depth)
           if (line.kind === 'divider') return <hr key={line.key} className={styles.divider} />
           return <FolderHead key={line.key} line={line} />
         })}
-        <EmptyNote data={data} filter={filter} query={found ? query : null} isEmpty={lines.length === 0} />
+        <EmptyNote
+          data={data}
+          filter={filter}
+          query={found ? query : null}
+          isEmpty={lines.length === 0 && !(filter === 'waiting' && unlisted.length > 0)}
+        />
       </div>
       {memoSession && (
         <Suspense fallback={<LatePart />}>
@@ -186,15 +196,13 @@ export function SessionList(props: SessionListProps) {
 }
 
 interface WaitingUnlistedProps {
+  waiting: readonly PhoneSessionRow[]
   data: PhoneSessionsResponse
-  openId: string | null
   onOpen(session: PhoneSessionRow): void
 }
 
 /** The way to reply threads and background sessions that ask something: no list has a row for them. */
-function WaitingUnlisted({ data, openId, onOpen }: WaitingUnlistedProps) {
-  const waiting = waitingUnlisted(data, openId)
-  if (waiting.length === 0) return null
+function WaitingUnlisted({ waiting, data, onOpen }: WaitingUnlistedProps) {
   const rows = waiting.map(session => {
     const parent = data.sessions.find(({ id }) => id === session.threadOf)
     return (
