@@ -30,7 +30,9 @@ interface WorkBlockProps {
 export function WorkBlock({ parts, live, waiting = false, startsOpen, startTs, endTs }: WorkBlockProps) {
   const [isOpen, toggle] = useKeptFold(startsOpen)
   const isAtWork = live && !waiting
-  const duration = formatWorkDuration(startTs, endTs)
+  // A call without a result may still run, or wait for somebody: nobody knows how long that takes.
+  const isUnfinished = parts.some(part => part.kind === 'tool' && part.state === 'pending')
+  const duration = isUnfinished ? null : formatWorkDuration(startTs, endTs)
   const summary = workSummary(parts)
   const failed = workFailed(parts)
   return (

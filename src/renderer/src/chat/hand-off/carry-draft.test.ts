@@ -39,6 +39,15 @@ test.each<[PlaceDraftResult, AgentKind | null, string, string | undefined]>([
   expect(told).toEqual(notice ? expect.stringContaining(notice) : null)
 })
 
+test('whoever keeps what a chat showed last is not made to read one turn of it', async () => {
+  const lastConversation = () => ({ agent: 'opencode' }) as ConversationSnapshot
+  const getConversation = vi.fn()
+  const place = async (): Promise<PlaceDraftResult> => ({ status: 'unsupported' })
+  const transport = { ...transportTo({ place }), lastConversation, getConversation }
+  expect(await draftToTerminal(transport, 'a')).toContain('OpenCode: your unsent')
+  expect(getConversation).not.toHaveBeenCalled()
+})
+
 test('what is told of a draft is told in the view that it was for', async () => {
   const answers: ((result: PlaceDraftResult) => void)[] = []
   const transport = transportTo({ place: () => new Promise(resolve => answers.push(resolve)) })

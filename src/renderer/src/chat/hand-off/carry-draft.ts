@@ -14,7 +14,10 @@ import {
 /** Words that weren't sent go with the person from the chat to the terminal and back. */
 
 type View = 'chat' | 'terminal'
-type Transport = Pick<ChatTransport, 'getConversation' | 'placeDraftInTerminal' | 'takeTerminalDraft'>
+type Transport = Pick<
+  ChatTransport,
+  'getConversation' | 'lastConversation' | 'placeDraftInTerminal' | 'takeTerminalDraft'
+>
 
 const HANDOFF_TEXT = {
   busy: 'The terminal input line already has text — your Chat message stays in Chat.',
@@ -66,7 +69,9 @@ export async function draftToTerminal(transport: Transport, sessionId: string): 
   }
   if (result.status === 'busy') return HANDOFF_TEXT.busy
   if (result.status === 'unsupported') {
-    const { agent } = await transport.getConversation(sessionId, 1)
+    // Read anew, it would be kept as what the chat showed last.
+    const { agent } =
+      transport.lastConversation?.(sessionId) ?? (await transport.getConversation(sessionId, 1))
     const stays = 'your unsent Chat message stays in Chat — it is not moved to the terminal.'
     return agent ? `${agentName(agent)}: ${stays}` : `Y${stays.slice(1)}`
   }

@@ -210,7 +210,13 @@ function SessionChat(props: ChatViewProps) {
             messages={messages}
             scroller={scroller}
             column={scrolling.column}
-            pinsLast={props.preferences?.pinLastMessage === true && !embedded && !sideThread}
+            pinsLast={
+              props.preferences?.pinLastMessage === true &&
+              !embedded &&
+              !sideThread &&
+              // One that is on its way is the last, and in sight.
+              sending.waiting.length === 0
+            }
             onGo={scrolling.toTurn}
           />
           {touch && notices}

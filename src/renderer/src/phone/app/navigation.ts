@@ -103,9 +103,11 @@ function sessionAddress(sessionId: string | null, view: SessionView | null): str
 
 /** A panel from which a session was opened is gone, save the board: Back leads there again. */
 export function openSession(sessionId: string, view: SessionView | null): void {
-  const { panel, memo } = usePlace.getState()
+  const { panel, memo, sessionId: below } = usePlace.getState()
   const isOver = (panel !== null && panel !== BOARD_ENTRY) || memo !== null
-  write(sessionAddress(sessionId, view), null, isOver)
+  // It would be there twice, and Back would seem to do nothing.
+  if (isOver && memo === null && sessionId === below) closePanel()
+  else write(sessionAddress(sessionId, view), null, isOver)
 }
 
 export const showView = (sessionId: string, view: SessionView) =>

@@ -118,6 +118,11 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   }
 
   const hasDrawer = !isWide && open !== null
+  // Turned sideways, the phone shows the list beside the session.
+  const hasNeedlessDrawer = isWide && panel === DRAWER_ENTRY
+  useEffect(() => {
+    if (hasNeedlessDrawer) closePanel()
+  }, [hasNeedlessDrawer])
   const canSwipe = hasDrawer && panel === null && file === null
   useEffect(() => {
     if (canSwipe) return onEdgeSwipe(() => openPanel(DRAWER_ENTRY))

@@ -187,7 +187,11 @@ export default function SessionScreen(props: SessionScreenProps) {
             <span className="truncate">{name}</span>
           )}
           {session.host && <PhoneHostTag host={session.host} state={session.hostState} />}
-          {props.isOffline && <small role="status">· Reconnecting…</small>}
+          {props.isOffline && (
+            <small role="status">
+              <i>· </i>Reconnecting…
+            </small>
+          )}
           {(props.isRefreshing || isOld) && !props.isOffline && (
             <small role="status">
               <Spinner /> Refreshing…
