@@ -424,7 +424,7 @@ test('who leaves a terminal hears of a key or a line that was lost on the way', 
   }
 })
 
-test('who comes back to a chat finds what became of an answer to its question', async () => {
+test('an answer stays on its way for as long as its question waits, wherever the person goes meanwhile', async () => {
   await letItWatch()
   writeFileSync(join(home, 'question-0'), '')
   await open('Refunds')
@@ -447,8 +447,7 @@ test('who comes back to a chat finds what became of an answer to its question', 
   await open('Refunds')
   await shows('Sending “Yes”')
   line.restore()
-  await shows('too late')
-  await answer()
+  // The very question still waits.
   await app.until(() => answerTo(0) !== undefined, 'the answer')
   await open('Prices')
 })

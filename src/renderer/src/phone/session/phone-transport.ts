@@ -51,14 +51,15 @@ function asking<Result extends { status: string }>(
 /** A connection that has died must not take all the time in which something can be done. */
 const SHORT_MS = 4000
 
-/** Does something at once or not at all, and asks for as long as the Mac remembers it what became of it. */
-async function actAtOnce<Result extends { status: string }>(
+/** Does something until then or not at all, and asks for as long as the Mac remembers it what became of it. */
+async function actUntil<Result extends { status: string }>(
+  until: number,
   sessionId: string,
   action: string,
   body: object = {},
 ): Promise<Result> {
   const now = Date.now()
-  const ask = asking<Result>(sessionId, action, body, now + AT_ONCE_MS)
+  const ask = asking<Result>(sessionId, action, body, until)
   try {
     return await repeatUntilAnswered(ask, now + AT_ONCE_MS, SHORT_MS)
   } catch (error) {
@@ -257,13 +258,19 @@ export function createPhoneChatTransport(
       takeDraft(sessionId, returned).catch(or({ status: 'empty' } as const)),
     // Later it would stop another turn.
     interrupt: sessionId =>
-      actAtOnce<Awaited<ReturnType<ChatTransport['interrupt']>>>(sessionId, 'interrupt').catch(
-        failed('not_running'),
-      ),
+      actUntil<Awaited<ReturnType<ChatTransport['interrupt']>>>(
+        Date.now() + AT_ONCE_MS,
+        sessionId,
+        'interrupt',
+      ).catch(failed('not_running')),
+    // It names its question, and is good for as long as that waits.
     answerPrompt: (sessionId, answer) =>
-      actAtOnce<Awaited<ReturnType<ChatTransport['answerPrompt']>>>(sessionId, 'answer', { answer }).catch(
-        failed('not_running'),
-      ),
+      actUntil<Awaited<ReturnType<ChatTransport['answerPrompt']>>>(
+        Date.now() + REMEMBERED_MS,
+        sessionId,
+        'answer',
+        { answer },
+      ).catch(failed('not_running')),
     fork: (sessionId, request) =>
       act<Awaited<ReturnType<NonNullable<ChatTransport['fork']>>>>(sessionId, 'fork', { request }).catch(
         failed('failed'),
