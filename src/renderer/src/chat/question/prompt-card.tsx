@@ -304,16 +304,27 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
 
 /** One answer stays in sight. */
 const ROW_HEIGHT = 56
+const HALF = 0.5
 
 /** Often no scroll bar tells that there is more, and nobody should answer what they haven't seen. A press shows it. */
 function MoreBelow() {
   const end = useRef<HTMLDivElement>(null)
   const [isMore, setIsMore] = useState(false)
+  /** Of what is mostly scrolled away, there is nothing to go on with. */
+  const [isInSight, setIsInSight] = useState(true)
   useEffect(() => {
+    const area = end.current!.parentElement!
     const look = ([seen]: IntersectionObserverEntry[]) => setIsMore(!seen!.isIntersecting)
-    const observer = new IntersectionObserver(look, { root: end.current!.parentElement, rootMargin: '6px' })
-    observer.observe(end.current!)
-    return () => observer.disconnect()
+    const ends = new IntersectionObserver(look, { root: area, rootMargin: '6px' })
+    ends.observe(end.current!)
+    const areas = new IntersectionObserver(([seen]) => setIsInSight(seen!.intersectionRatio >= HALF), {
+      threshold: HALF,
+    })
+    areas.observe(area)
+    return () => {
+      ends.disconnect()
+      areas.disconnect()
+    }
   }, [])
   const show = () => {
     const body = end.current!.parentElement!
@@ -322,7 +333,7 @@ function MoreBelow() {
   }
   return (
     <>
-      {isMore && (
+      {isMore && isInSight && (
         <button
           type="button"
           className={styles.more}
