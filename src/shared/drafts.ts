@@ -30,6 +30,8 @@ export function ownerOf(place: string): { kind: string; id: string } {
 interface WrittenMessage {
   text: string
   files?: readonly WrittenFile[]
+  /** The names of files that were on their way when it was written. */
+  attaching?: readonly string[]
 }
 
 /** A file that is to go with the message. */
@@ -43,10 +45,11 @@ export interface WrittenFile {
 }
 
 export function writtenMessage(value: unknown): WrittenMessage {
-  const { text, files } = (value ?? {}) as Partial<Record<keyof WrittenMessage, unknown>>
+  const { text, files, attaching } = (value ?? {}) as Partial<Record<keyof WrittenMessage, unknown>>
   return {
     text: typeof text === 'string' ? text : '',
     ...(Array.isArray(files) && { files: files.filter(isWrittenFile) }),
+    ...(Array.isArray(attaching) && { attaching: attaching.filter(name => typeof name === 'string') }),
   }
 }
 

@@ -44,6 +44,15 @@ export const attachmentOf = ({ name, size, path, preview }: WrittenFile): Attach
   ...(preview && { previewUrl: preview }),
 })
 
+/** A file that was on its way when its page ended. Nobody has it any more. */
+export const lostAttachment = (name: string): Attachment => ({
+  id: ++attachmentCount,
+  name,
+  size: 0,
+  state: 'error',
+  error: 'Not attached: the page was closed first. Attach it again.',
+})
+
 /** The attachments as they are kept: those that an agent can read. */
 export const writtenFiles = (attachments: readonly Attachment[]): WrittenFile[] =>
   attachments.flatMap(({ name, size, state, path, previewUrl }) =>

@@ -101,12 +101,21 @@ test('files wait in the box while another session is on screen, also one that is
   expect(other.contents().attachments).toEqual([])
   other.close()
   const again = chat.open()
+  again.box.submit()
+  expect([chat.sent, again.contents().isHeldByFiles]).toEqual([[], true])
   arrive({ status: 'attached', path: '/files/plan.md' })
   await eventually(() => expect(again.contents().attachments).toMatchObject([{ state: 'ready' }]))
   again.box.submit()
   expect(chat.sent.map(({ text }) => text)).toEqual(['@/files/plan.md'])
   again.close()
   expect(chat.open().contents().attachments).toEqual([])
+})
+
+test('a file that was on its way when its page ended is told, not forgotten', () => {
+  const { box } = chat.open()
+  void box.addFiles([new File([], 'plan.md')])
+  writeElsewhere('chat:next page', kept.get('chat:one'))
+  expect(chat.open('next page').contents().attachments).toMatchObject([{ name: 'plan.md', state: 'error' }])
 })
 
 test('a refused message comes back with its files, before what was written meanwhile', async () => {

@@ -64,6 +64,8 @@ interface ComposerContents {
   notice: Notice | null
   /** What the agent's own input box holds, and a quick reply that it kept from being sent. */
   busy: { draft: string; reply?: string } | null
+  /** The person wanted to send while files were on their way, which this waits for. */
+  isHeldByFiles: boolean
   /** How many messages are on their way. */
   sending: number
   /** The agent was asked to stop and hasn't answered. */
@@ -106,6 +108,7 @@ export class ComposerState {
       attachments,
       notice: lateNotices.get(sessionId) ?? null,
       busy: null,
+      isHeldByFiles: false,
       sending: 0,
       isStopping: false,
       quickReply: null,
@@ -140,7 +143,9 @@ export class ComposerState {
   }
 
   private takeDraft = ({ text, attachments }: ChatDraft) => {
-    if (attachments !== this.get().attachments) this.set({ attachments })
+    if (attachments !== this.get().attachments) {
+      this.set({ attachments, ...(attachments.length === 0 && { isHeldByFiles: false }) })
+    }
     if (text === this.get().text) return
     // Words that are being dictated would write over a text from elsewhere.
     this.dictation.leave()
@@ -247,12 +252,14 @@ export class ComposerState {
     const { text, attachments, sending } = this.get()
     const isFromBox = instead === undefined
     const message = instead ?? outgoingMessage(attachments, text)
-    const isHeldBack =
-      message.length > MAX_CHAT_TEXT_LENGTH || attachments.some(({ state }) => state === 'attaching')
-    if (isBlank(message) || (isFromBox && isHeldBack)) return
+    if (isFromBox && attachments.some(({ state }) => state === 'attaching')) {
+      this.set({ isHeldByFiles: true, notice: null })
+      return
+    }
+    if (isBlank(message) || (isFromBox && message.length > MAX_CHAT_TEXT_LENGTH)) return
 
     const runs = isFromBox ? this.dictation.takeForSend() : []
-    this.set({ sending: sending + 1, notice: null, busy: null })
+    this.set({ sending: sending + 1, notice: null, busy: null, ...(isFromBox && { isHeldByFiles: false }) })
     const answer = this.askHostToSend(message, {
       ...options,
       ...(isFromBox && { draft: chatPlace(this.sessionId) }),

@@ -44,7 +44,7 @@ import { AttachButton, useFileDrop } from './file-sources'
 import { InputBusyNote } from './input-busy-note'
 import { enterSends, isSendKey, sendKeyName, sendsQueuedNow } from './keys'
 import { MessageText } from './message-text'
-import { Hint, NoticeLine } from './notes'
+import { FilesNote, Hint, NoticeLine } from './notes'
 import { QuickReply, QuickReplyRow } from './quick-reply-row'
 
 export interface ComposerHandle {
@@ -106,6 +106,7 @@ function SessionComposer(props: ComposerProps) {
   )
   const contents = useStore(state.contents)
   const { text, caretWanted, attachments, notice, busy, sending, isStopping, quickReply } = contents
+  const { isHeldByFiles } = contents
   const { available: canDictate, phase } = useStore(state.dictation.state)
   const isDictating = phase !== 'idle'
 
@@ -276,8 +277,7 @@ function SessionComposer(props: ComposerProps) {
 
   const isAttaching = attachments.some(attachment => attachment.state === 'attaching')
   const message = outgoingMessage(attachments, text)
-  const cannotSend =
-    isAttaching || message.length > MAX_CHAT_TEXT_LENGTH || isDictating || (isBlank(message) && !pendingPick)
+  const hasNothingToSend = message.length > MAX_CHAT_TEXT_LENGTH || (isBlank(message) && !pendingPick)
   const stop = <StopButton isStopping={isStopping} onStop={() => void state.stopAgent()} />
 
   return (
@@ -304,6 +304,7 @@ function SessionComposer(props: ComposerProps) {
         </div>
       )}
       {shownNotice && <NoticeLine {...shownNotice} />}
+      {isHeldByFiles && <FilesNote attachments={attachments} />}
       {quickReplies.length > 0 && isBare && !hasQuestion && (
         <QuickReplyRow busy={quickReply !== null}>
           {quickReplies.map(reply => (
@@ -375,15 +376,13 @@ function SessionComposer(props: ComposerProps) {
               className={styles.send}
               title={touch ? 'Send' : `Send (${sendKeyName(preferences, touch)})`}
               aria-label="Send"
-              disabled={cannotSend}
+              disabled={isDictating || (hasNothingToSend && !isAttaching)}
+              // A press tells what it waits for.
+              aria-disabled={isAttaching || undefined}
               onMouseDown={keepKeyboard}
               onClick={() => state.submit()}
             >
-              {isAttaching || (sending > 0 && isEmpty) ? (
-                <Spinner label={isAttaching ? 'Attaching' : 'Sending'} />
-              ) : (
-                <ArrowUp size={16} />
-              )}
+              {sending > 0 && isEmpty ? <Spinner label="Sending" /> : <ArrowUp size={16} />}
             </button>
           )}
         </div>

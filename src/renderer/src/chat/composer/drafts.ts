@@ -1,7 +1,7 @@
 import { splitLeadingAttachments } from '../../../../shared/conversation/file-mentions'
 import { chatPlace, ownerOf, writtenMessage } from '../../../../shared/drafts'
 import { draftAt, onDraftHeard, writeDraft } from '../../ui/drafts'
-import { type Attachment, attachmentOf, writtenFiles } from './attachments'
+import { type Attachment, attachmentOf, lostAttachment, writtenFiles } from './attachments'
 
 /** What was written to each session and not sent. All boxes of one session show the same draft. */
 export interface ChatDraft {
@@ -25,7 +25,9 @@ onDraftHeard(place => {
 export function readChatDraft(sessionId: string): ChatDraft {
   const known = drafts.get(sessionId)
   if (known) return known
-  const draft = keptDraft(sessionId)
+  const { text, attachments } = keptDraft(sessionId)
+  const { attaching = [] } = writtenMessage(draftAt(chatPlace(sessionId)))
+  const draft = { text, attachments: [...attachments, ...attaching.map(lostAttachment)] }
   drafts.set(sessionId, draft)
   return draft
 }
@@ -38,8 +40,14 @@ export function saveDraft(sessionId: string, change: Partial<ChatDraft>, origin?
   const { text } = draft
   const files = writtenFiles(draft.attachments)
   for (const file of draft.attachments) if (file.state === 'ready') knownFiles.set(file.path!, file)
-  const isEmpty = text === '' && files.length === 0
-  writeDraft(chatPlace(sessionId), isEmpty ? null : { text, ...(files.length > 0 && { files }) })
+  const attaching = draft.attachments.flatMap(({ state, name }) => (state === 'attaching' ? name : []))
+  const isEmpty = text === '' && files.length === 0 && attaching.length === 0
+  const written = {
+    text,
+    ...(files.length > 0 && { files }),
+    ...(attaching.length > 0 && { attaching }),
+  }
+  writeDraft(chatPlace(sessionId), isEmpty ? null : written)
   show(sessionId, draft, origin)
 }
 

@@ -1,6 +1,7 @@
 import { CircleAlert, Clock } from 'lucide-react'
 import { MAX_CHAT_TEXT_LENGTH } from '../../../../shared/conversation/chat-result'
 import { classes } from '../../ui/classes'
+import type { Attachment } from './attachments'
 import type { Notice } from './composer-state'
 import styles from './notes.module.css'
 
@@ -11,6 +12,17 @@ export const NoticeLine = ({ tone, text }: Notice) => (
     {text}
   </div>
 )
+
+/** For whoever wanted to send before the files were there. */
+export function FilesNote({ attachments }: { attachments: readonly Attachment[] }) {
+  // The file itself says so.
+  if (attachments.some(({ state }) => state === 'error')) return null
+  const [files, are] = attachments.length > 1 ? ['files', 'are'] : ['file', 'is']
+  const text = attachments.some(({ state }) => state === 'attaching')
+    ? `Not sent yet: wait for the ${files}, then send again.`
+    : `The ${files} ${are} ready. Send your message now.`
+  return <NoticeLine tone="info" text={text} />
+}
 
 /** From here on, the box says how many characters are left. */
 const NEAR_LIMIT = 0.9
