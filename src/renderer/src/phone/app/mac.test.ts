@@ -192,6 +192,14 @@ test('a session that finished in sight here is not new, until it has finished ag
   expect(getLastWordsAt).not.toHaveBeenCalled()
 })
 
+test('the list says at once that an answer is seen which the chat beside it shows', async () => {
+  const { mac, look, list } = watched()
+  expect(await list({ state: 'done', doneAt: 1 })).toBe('done')
+  look('a')
+  mac.wordsShown('a', 1)
+  expect(mac.state.getState().sessions!.sessions[0]!.state).toBe('idle')
+})
+
 test('an answer that was read counts as seen although its agent came to rest later', async () => {
   const { mac, look, leave, list, getLastWordsAt } = watched()
   look('a')

@@ -130,6 +130,12 @@ export class Mac {
 
   wordsShown(sessionId: string, saidAt: number): void {
     this.seen.noteWords(sessionId, saidAt)
+    const { sessions } = this.state.getState()
+    const isNew = sessions?.sessions.some(({ id, state }) => id === sessionId && state === 'done')
+    // The list may stand beside the chat.
+    if (isNew) {
+      this.state.setState({ sessions: { ...sessions!, sessions: this.seen.apply(sessions!.sessions) } })
+    }
   }
 
   /** The page shows the session no more, or nobody looks at the page. */

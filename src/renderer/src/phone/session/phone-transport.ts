@@ -164,14 +164,16 @@ export function createPhoneChatTransport(
   const shown = new Map<string, string | undefined>()
   /** Those that it shows from memory until they are read. */
   const old = new Set<string>()
-  const activities = new Map<string, ChatActivity | null>()
+  /** What each agent does, and asks: the list says both. */
+  const told = new Map<string, string>()
   const noteRead = (sessionId: string, snapshot: ConversationSnapshot) => {
     const saidAt = lastWordsAt(snapshot.turns)
     if (saidAt !== null) listener.wordsShown(sessionId, saidAt)
     const activity = activityIn(snapshot)
-    const before = activities.get(sessionId)
-    activities.set(sessionId, activity)
-    if (activity !== before) listener.agentChanged(sessionId, activity)
+    const now = `${activity} ${snapshot.prompt?.question ?? ''}`
+    const before = told.get(sessionId)
+    told.set(sessionId, now)
+    if (now !== before) listener.agentChanged(sessionId, activity)
   }
   const threadListeners = new Map<string, Set<() => void>>()
   const tellThreads = (sessionId: string) => {
