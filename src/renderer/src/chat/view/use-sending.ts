@@ -10,7 +10,7 @@ import { keepSent, showLeftQueue, showWhileSent, stillOnTheirWay, useSent, type 
 const LEFT_WAIT_MS = 3000
 
 /** Many commands are done in a moment. Only those that take longer are shown on their way. */
-const COMMAND_MS = 900
+const COMMAND_MS = 700
 
 interface SendingOptions {
   sessionId: string
@@ -39,13 +39,18 @@ export function useSending({ sessionId, transport, snapshot, onOpenTerminal, ref
   useEffect(() => {
     if (isOverdue) refresh()
   }, [isOverdue, refresh])
-  const isWaiting = onTheirWay.length > 0
+  const count = onTheirWay.length
   useEffect(() => {
-    if (!isWaiting) return
-    setNow(Date.now())
-    const timer = setInterval(() => setNow(Date.now()), 1000)
-    return () => clearInterval(timer)
-  }, [isWaiting])
+    if (count === 0) return
+    const look = () => setNow(Date.now())
+    look()
+    const commandTimer = setTimeout(look, COMMAND_MS)
+    const timer = setInterval(look, 1000)
+    return () => {
+      clearTimeout(commandTimer)
+      clearInterval(timer)
+    }
+  }, [count])
 
   const send = async (text: string, options?: SendOptions): Promise<SendResult> => {
     try {
