@@ -52,6 +52,9 @@ function OpenPanel({ label, align, onClose, children }: Omit<ChipPanelProps, 'op
       )
     }
     put()
+    // Whoever goes on writing needs what it lies over.
+    const hearTyping = ({ target }: Event) => element.contains(target as Node) || close()
+    window.addEventListener('input', hearTyping)
     const sizes = new ResizeObserver(put)
     sizes.observe(container)
     sizes.observe(element)
@@ -59,6 +62,7 @@ function OpenPanel({ label, align, onClose, children }: Omit<ChipPanelProps, 'op
     return () => {
       sizes.disconnect()
       container.removeEventListener('scroll', put, true)
+      window.removeEventListener('input', hearTyping)
       // A button that is disabled once it was pressed has let go of it.
       const { activeElement } = document
       if (activeElement === document.body || element.contains(activeElement)) returnKeyboard(holder)

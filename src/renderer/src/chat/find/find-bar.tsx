@@ -95,17 +95,19 @@ export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClo
         }}
         onKeyDown={handleKey}
       />
-      <span className={styles.count} aria-live="polite">
-        {!isBlank && (matches.length > 0 ? `${index + 1} / ${matches.length}` : 'No match')}
-      </span>
-      {isPartial && !isBlank && (
-        <span
-          className={styles.note}
-          title="Earlier turns are not loaded — «Show earlier» at the top adds them to the search"
-        >
-          shown turns
+      <span className={styles.found}>
+        <span className={styles.count} aria-live="polite">
+          {!isBlank && (matches.length > 0 ? `${index + 1} / ${matches.length}` : 'No match')}
         </span>
-      )}
+        {isPartial && !isBlank && (
+          <span
+            className={styles.note}
+            title="Earlier turns are not loaded — «Show earlier» at the top adds them to the search"
+          >
+            shown turns
+          </span>
+        )}
+      </span>
       <IconButton
         size="small"
         title="Previous match (⇧Enter)"
