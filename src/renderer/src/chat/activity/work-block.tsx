@@ -1,4 +1,4 @@
-import { Brain, CircleAlert } from 'lucide-react'
+import { Ban, Brain, CircleAlert } from 'lucide-react'
 import { memo, type ReactElement } from 'react'
 import type { TurnPart } from '../../../../shared/conversation/turns'
 import { workFailed } from '../../../../shared/conversation/work'
@@ -35,6 +35,7 @@ export function WorkBlock({ parts, live, waiting = false, startsOpen, startTs, e
   const duration = isUnfinished ? null : formatWorkDuration(startTs, endTs)
   const summary = workSummary(parts)
   const failed = workFailed(parts)
+  const refused = parts.filter(part => part.kind === 'tool' && part.refused).length
   return (
     <div className={styles.work}>
       <button type="button" className={styles.head} aria-expanded={isOpen} onClick={toggle}>
@@ -47,6 +48,12 @@ export function WorkBlock({ parts, live, waiting = false, startsOpen, startTs, e
           {!live && !waiting && (duration ? `Worked for ${duration}` : 'Worked')}
         </span>
         {summary && <span className={`truncate ${styles.count}`}>· {summary}</span>}
+        {refused > 0 && (
+          <span className={styles.refused}>
+            <Ban size={14} />
+            {refused} refused
+          </span>
+        )}
         {failed > 0 && (
           <span className={styles.failed}>
             <CircleAlert size={14} />
