@@ -424,7 +424,7 @@ test('who leaves a terminal hears of a key or a line that was lost on the way', 
   }
 })
 
-test('an answer stays on its way for as long as its question waits, wherever the person goes meanwhile', async () => {
+test('an answer stays on its way for as long as its question waits, also when its page ends meanwhile', async () => {
   await letItWatch()
   writeFileSync(join(home, 'question-0'), '')
   await open('Refunds')
@@ -446,7 +446,10 @@ test('an answer stays on its way for as long as its question waits, wherever the
   await sleep(10_000)
   await open('Refunds')
   await shows('Sending “Yes”')
+  const address = phones.chat.url()
+  await phones.chat.goto('about:blank')
   line.restore()
+  await phones.chat.goto(address)
   // The very question still waits.
   await app.until(() => answerTo(0) !== undefined, 'the answer')
   await open('Prices')

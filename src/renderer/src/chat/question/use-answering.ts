@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { create } from 'zustand'
 import type { PromptAnswer } from '../../../../shared/conversation/agent-prompt'
+import type { AnswerResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import { errorWords } from '../../../../shared/text/error-words'
@@ -24,6 +25,31 @@ interface Answer {
 const useAnswers = create<Record<string, Answer | null>>(() => ({}))
 
 const setLast = (sessionId: string, answer: Answer | null) => useAnswers.setState({ [sessionId]: answer })
+
+/** Shows an answer at its question until it was taken, and why it wasn't. Answers whether it was. */
+export async function showWhileAnswered(
+  sessionId: string,
+  { signature, ...words }: PromptAnswer,
+  result: Promise<AnswerResult>,
+  latest: () => ConversationSnapshot | null,
+): Promise<boolean> {
+  const own: Answer = { signature, words }
+  const becomes = (more: Partial<Answer>) => {
+    // The next question may have been answered meanwhile.
+    if (useAnswers.getState()[sessionId] === own) setLast(sessionId, { ...own, ...more })
+  }
+  setLast(sessionId, own)
+  try {
+    const answer = await result
+    if (answer.status !== 'rejected') becomes({ seen: latest() })
+    else if (answer.reason !== 'prompt_changed') becomes({ problem: answer.message })
+    else becomes({ problem: answer.message, seen: latest() })
+    return answer.status !== 'rejected'
+  } catch (failure) {
+    becomes({ problem: errorWords(failure) })
+    return false
+  }
+}
 
 interface AnsweringOptions {
   sessionId: string
@@ -63,22 +89,9 @@ export function useAnswering({ sessionId, snapshot, transport, onAnswered }: Ans
   /** Answers whether it was taken. */
   const answer = async (words: AnswerWords): Promise<boolean> => {
     if (signature === undefined) return false
-    const own: Answer = { signature, words }
-    const becomes = (more: Partial<Answer>) => {
-      // The next question may have been answered meanwhile.
-      if (useAnswers.getState()[sessionId] === own) setLast(sessionId, { ...own, ...more })
-    }
-    setLast(sessionId, own)
-    let isTaken = false
-    try {
-      const result = await transport.answerPrompt(sessionId, { signature, ...words } as PromptAnswer)
-      isTaken = result.status !== 'rejected'
-      if (result.status !== 'rejected') becomes({ seen: latest.current })
-      else if (result.reason !== 'prompt_changed') becomes({ problem: result.message })
-      else becomes({ problem: result.message, seen: latest.current })
-    } catch (failure) {
-      becomes({ problem: errorWords(failure) })
-    }
+    const own = { signature, ...words } as PromptAnswer
+    const result = transport.answerPrompt(sessionId, own)
+    const isTaken = await showWhileAnswered(sessionId, own, result, () => latest.current)
     onAnswered()
     return isTaken
   }

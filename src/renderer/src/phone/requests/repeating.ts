@@ -48,6 +48,21 @@ export async function repeatUntilAnswered<Answer>(
   throw new NoAnswer()
 }
 
+const SHORT_MS = 4000
+
+/** The same for what the person waits for: at first, a connection that has died takes little of their time. */
+export async function repeatSoon<Answer>(
+  ask: (signal: AbortSignal) => Promise<Answer>,
+  until: number,
+): Promise<Answer> {
+  try {
+    return await repeatUntilAnswered(ask, Math.min(Date.now() + AT_ONCE_MS, until), SHORT_MS)
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error
+    return repeatUntilAnswered(ask, until)
+  }
+}
+
 /** Shorter when the page or the network comes back meanwhile. */
 function pause(ms: number): Promise<void> {
   return new Promise(resolve => {

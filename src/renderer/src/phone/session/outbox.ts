@@ -1,20 +1,21 @@
-import type { ChatRejection, SendResult, TakeDraftResult } from '../../../../shared/conversation/chat-result'
+import type { PromptAnswer } from '../../../../shared/conversation/agent-prompt'
+import type {
+  AnswerResult,
+  ChatRejection,
+  SendResult,
+  TakeDraftResult,
+} from '../../../../shared/conversation/chat-result'
 import type { SendOptions } from '../../../../shared/conversation/chat-transport'
 import { joinTexts } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
 import { appendDraft, readChatDraft, saveDraft, withMessage } from '../../chat/composer/drafts'
+import { showWhileAnswered } from '../../chat/question/use-answering'
 import { showWhileSent } from '../../chat/view/sent-store'
 import { readStorage, writeStorage } from '../../ui/local-storage'
 import { computerWord } from '../../ui/mac'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { askFor, chatPath, NoAnswer } from '../requests/client'
-import {
-  AT_ONCE_MS,
-  actingPost,
-  newRequestId,
-  REMEMBERED_MS,
-  repeatUntilAnswered,
-} from '../requests/repeating'
+import { AT_ONCE_MS, actingPost, newRequestId, REMEMBERED_MS, repeatSoon } from '../requests/repeating'
 
 /**
  * Words on their way between the phone and the Mac. A phone may end the page at any moment, so what was asked for stays in
@@ -23,8 +24,13 @@ import {
 interface KeptRequest {
   requestId: string
   sessionId: string
-  action: 'send' | 'draft-from-terminal' | 'discard-queued'
-  body: Pick<SendOptions, 'clearDraft' | 'conversation'> & { text?: string; returned?: string; id?: string }
+  action: 'send' | 'answer' | 'draft-from-terminal' | 'discard-queued'
+  body: Pick<SendOptions, 'clearDraft' | 'conversation'> & {
+    text?: string
+    answer?: PromptAnswer
+    returned?: string
+    id?: string
+  }
   /** The words of a message that is taken back to go on with: the Mac has them no more then. */
   taken?: string
   /** In milliseconds since the epoch. */
@@ -43,13 +49,14 @@ function deliver<Result extends { status: string }>(kept: KeptRequest): Promise<
   // At once: the message box forgets the words right after this.
   writeStorage(key, JSON.stringify(kept))
   const until = at + REMEMBERED_MS
-  // Later, the words in the terminal would be others. But what was taken from there is asked for until it is here.
-  const actsUntil = action === 'send' ? until : at + AT_ONCE_MS
+  // Later, the words in the terminal would be others. But what was taken from there is asked for until it is here. An answer names
+  // its question, and is good for as long as that waits.
+  const actsUntil = action === 'send' || action === 'answer' ? until : at + AT_ONCE_MS
   const request = actingPost(body, actsUntil, requestId)
   const path = chatPath(sessionId, action)
-  const ask = () => repeatUntilAnswered(signal => askFor<Result>(path, { ...request, signal }), until)
-  // Nothing that was sent has to arrive before a message is taken back.
-  const lane = action === 'discard-queued' ? requestId : sessionId
+  const ask = () => repeatSoon(signal => askFor<Result>(path, { ...request, signal }), until)
+  // Nothing that was sent has to arrive before a message is taken back, or a question answered.
+  const lane = action === 'discard-queued' || action === 'answer' ? requestId : sessionId
   const answer = (lanes.get(lane) ?? Promise.resolve()).then(ask, ask)
   lanes.set(lane, answer)
   return answer.finally(() => {
@@ -66,14 +73,18 @@ const begin = (sessionId: string, action: KeptRequest['action'], body: KeptReque
   at: Date.now(),
 })
 
+const notDone = (message: string): ChatRejection => ({ status: 'rejected', reason: 'not_running', message })
+
 const sendKept = (kept: KeptRequest): Promise<SendResult> =>
-  deliver<SendResult>(kept).catch(
-    (error): ChatRejection => ({
-      status: 'rejected',
-      reason: 'not_running',
-      message: error instanceof NoAnswer ? MAY_HAVE_ARRIVED : errorWords(error),
-    }),
+  deliver<SendResult>(kept).catch(error =>
+    notDone(error instanceof NoAnswer ? MAY_HAVE_ARRIVED : errorWords(error)),
   )
+
+const answerKept = (kept: KeptRequest): Promise<AnswerResult> =>
+  deliver<AnswerResult>(kept).catch(error => notDone(errorWords(error)))
+
+export const answerPrompt = (sessionId: string, answer: PromptAnswer) =>
+  answerKept(begin(sessionId, 'answer', { answer }))
 
 export const sendMessage = (sessionId: string, text: string, { clearDraft, conversation }: SendOptions) =>
   sendKept(
@@ -111,6 +122,10 @@ async function resume(kept: KeptRequest): Promise<void> {
     const join = (now: string, text: string) => joinTexts(text, now)
     saveDraft(sessionId, withMessage(readChatDraft(sessionId), body.text!, join))
     showHandoffNotice(sessionId, result.message)
+    return
+  }
+  if (action === 'answer') {
+    await showWhileAnswered(sessionId, body.answer!, answerKept(kept), () => null)
     return
   }
   if (action === 'discard-queued') {

@@ -9,16 +9,17 @@ import type { PhoneChatEvent } from '../../../../shared/phone/api'
 import { errorWords } from '../../../../shared/text/error-words'
 import { ConversationReads } from '../../chat/reading/conversation-reads'
 import { openWebAddress } from '../open-web-address'
-import { askFor, chatPath, jsonPost, NoAnswer, read } from '../requests/client'
+import { askFor, chatPath, jsonPost, read } from '../requests/client'
 import { LiveSocket } from '../requests/live-socket'
 import {
   AT_ONCE_MS,
   actingPost,
   newRequestId,
   REMEMBERED_MS,
+  repeatSoon,
   repeatUntilAnswered,
 } from '../requests/repeating'
-import { sendMessage, takeBackQueued, takeDraft } from './outbox'
+import { answerPrompt, sendMessage, takeBackQueued, takeDraft } from './outbox'
 
 const MAX_ATTACH_BYTES = 32 * 1024 * 1024
 /** What may be large takes its time on a slow line. */
@@ -48,24 +49,10 @@ function asking<Result extends { status: string }>(
   return (signal: AbortSignal) => askFor<Result>(path, { ...request, signal })
 }
 
-/** A connection that has died must not take all the time in which something can be done. */
-const SHORT_MS = 4000
-
-/** Does something until then or not at all, and asks for as long as the Mac remembers it what became of it. */
-async function actUntil<Result extends { status: string }>(
-  until: number,
-  sessionId: string,
-  action: string,
-  body: object = {},
-): Promise<Result> {
+/** Does something at once or not at all, and asks for as long as the Mac remembers it what became of it. */
+function actAtOnce<Result extends { status: string }>(sessionId: string, action: string): Promise<Result> {
   const now = Date.now()
-  const ask = asking<Result>(sessionId, action, body, until)
-  try {
-    return await repeatUntilAnswered(ask, now + AT_ONCE_MS, SHORT_MS)
-  } catch (error) {
-    if (!(error instanceof NoAnswer)) throw error
-    return repeatUntilAnswered(ask, now + REMEMBERED_MS)
-  }
+  return repeatSoon(asking<Result>(sessionId, action, {}, now + AT_ONCE_MS), now + REMEMBERED_MS)
 }
 
 const failed =
@@ -260,19 +247,10 @@ export function createPhoneChatTransport(
       takeDraft(sessionId, returned).catch(or({ status: 'empty' } as const)),
     // Later it would stop another turn.
     interrupt: sessionId =>
-      actUntil<Awaited<ReturnType<ChatTransport['interrupt']>>>(
-        Date.now() + AT_ONCE_MS,
-        sessionId,
-        'interrupt',
-      ).catch(failed('not_running')),
-    // It names its question, and is good for as long as that waits.
-    answerPrompt: (sessionId, answer) =>
-      actUntil<Awaited<ReturnType<ChatTransport['answerPrompt']>>>(
-        Date.now() + REMEMBERED_MS,
-        sessionId,
-        'answer',
-        { answer },
-      ).catch(failed('not_running')),
+      actAtOnce<Awaited<ReturnType<ChatTransport['interrupt']>>>(sessionId, 'interrupt').catch(
+        failed('not_running'),
+      ),
+    answerPrompt,
     fork: (sessionId, request) =>
       act<Awaited<ReturnType<NonNullable<ChatTransport['fork']>>>>(sessionId, 'fork', { request }).catch(
         failed('failed'),
