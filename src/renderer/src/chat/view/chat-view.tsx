@@ -274,7 +274,7 @@ function SessionChat(props: ChatViewProps) {
             </div>
           </div>
           <div className={styles.bottom}>
-            {!scrolling.isAtEnd && !scrolling.isAllInSight && (
+            {!scrolling.isAtEnd && scrolling.canJump && (
               <button
                 type="button"
                 className={classes(over.jump, styles.jump)}

@@ -8,6 +8,8 @@ const FOUND_LIGHT_MS = 1600
 /** By then, the turns are drawn that are in sight where a chat was left. */
 const DRAWN_AFTER_MS = 500
 const LINE_HEIGHT_PX = 20
+/** A question may leave less of the chat: nothing to read, and no room for the button that leads to its end. */
+const LEAST_TO_READ_PX = 56
 /** A match so close to an edge is hard to see. */
 const MATCH_MARGIN_PX = 40
 
@@ -50,7 +52,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   const [reading] = useState(() => new ReadingPlace())
   const isHeld = useHands(scroller)
   const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
-  const [isAllInSight, setIsAllInSight] = useState(false)
+  const [canJump, setCanJump] = useState(true)
   /** A turn that the person is led to. It may be drawn only now. */
   const [lit, setLit] = useState<{ turn: number } | null>(null)
 
@@ -58,7 +60,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     const area = scroller.current
     if (!area || !isPlaced.current) return
     reading.note(area, column.current!)
-    setIsAllInSight(area.scrollHeight <= area.clientHeight)
+    setCanJump(hasMoreToRead(area))
     const below = area.scrollHeight - area.scrollTop - area.clientHeight
     // Turns that are drawn only now have made it longer, and nobody has left its end.
     const hasGrown = isPinned.current && !isHeld() && Math.abs(area.scrollTop - endTop.current) <= 1
@@ -81,7 +83,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     if (!area || !isPlaced.current) return
     // All of a conversation that begins anew is in sight, wherever the person was in the one before.
     const isLonger = area.scrollHeight > area.clientHeight
-    setIsAllInSight(!isLonger)
+    setCanJump(hasMoreToRead(area))
     if (!isPinned.current && isLonger) reading.keep(area)
     // Whoever selects or opens something there doesn't want it to move away.
     else if (!isPinned.current || isHeld()) note()
@@ -154,7 +156,8 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     scroller,
     column,
     isAtEnd,
-    isAllInSight,
+    /** To the end, when the chat isn't there. */
+    canJump,
     litTurn: lit?.turn ?? null,
     note: () => note(),
     toTurn,
@@ -221,6 +224,9 @@ function useHands(scroller: RefObject<HTMLElement | null>): () => boolean {
     return isPressed.current || isSelecting
   }
 }
+
+const hasMoreToRead = ({ scrollHeight, clientHeight }: Element) =>
+  scrollHeight > clientHeight && clientHeight >= LEAST_TO_READ_PX
 
 function upperTurn(area: Element, column: Element): Pick<ScrollPlace, 'turn' | 'offset'> {
   const { top } = area.getBoundingClientRect()
