@@ -38,6 +38,7 @@ class TestChat {
     codex: false,
     promptOptions: null,
     pendingPick: false,
+    isAnswered: false,
     onPick: vi.fn(),
     onConfirmPick: vi.fn(),
     onInterrupt: async () => null,
@@ -223,6 +224,14 @@ test('while a question is on screen, only its numbers are taken', () => {
   expect(contents().notice?.text).toBe('Answer the question above first.')
   box.hasGone('question')
   expect(contents().notice).toBeNull()
+
+  chat.host.isAnswered = true
+  box.submit()
+  expect(contents()).toMatchObject({
+    text: '2 or 3',
+    notice: { text: 'Your answer is still on its way. Send this after it.' },
+  })
+  chat.host.isAnswered = false
 
   chat.host.promptOptions = [1, 2, 3]
   box.write(' 2 ')

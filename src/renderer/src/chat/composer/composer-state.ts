@@ -40,6 +40,8 @@ export interface ComposerHost {
   promptOptions: readonly number[] | null
   /** An option is picked and waits to be confirmed. */
   pendingPick: boolean
+  /** The question has an answer, which the agent doesn't have yet. */
+  isAnswered: boolean
   onPick(number: number): void
   onConfirmPick(): void
   onSend(text: string, options?: SendOptions): Promise<SendResult>
@@ -227,12 +229,15 @@ export class ComposerState {
 
   /** The send key and the Send button. */
   submit(): void {
-    const { pendingPick, promptOptions, onPick, onConfirmPick } = this.host()
+    const { pendingPick, isAnswered, promptOptions, onPick, onConfirmPick } = this.host()
     const { text } = this.get()
     const [, digits] = /^\s*(\d{1,2})\s*$/.exec(text) ?? []
     if (pendingPick && isBlank(text)) onConfirmPick()
     else if (!promptOptions) void this.send()
-    else if (digits && promptOptions.includes(Number(digits))) {
+    else if (isAnswered) {
+      const text = 'Your answer is still on its way. Send this after it.'
+      this.set({ notice: { tone: 'info', text, about: 'question' } })
+    } else if (digits && promptOptions.includes(Number(digits))) {
       onPick(Number(digits))
       this.write('')
     } else {

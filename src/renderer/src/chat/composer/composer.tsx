@@ -89,6 +89,7 @@ const FOCUS_DELAY_MS = 150
 
 function SessionComposer(props: ComposerProps) {
   const { sessionId, transport, agentName, codex, working, promptOptions, pendingPick, preferences } = props
+  const { isAnswered } = props
   const { touch = false, autoFocus = true, escapeStops = true, queuedCount = 0, suggestion = null } = props
 
   const box = useRef<HTMLTextAreaElement>(null)
@@ -132,7 +133,7 @@ function SessionComposer(props: ComposerProps) {
    * message that waits says it close above.
    */
   const waits = queuedCount > 0 && working && promptOptions === null && !touch
-  const shownNotice = notice?.tone === 'info' && !waits ? null : notice
+  const shownNotice = notice?.tone === 'info' && !notice.about && !waits ? null : notice
   const isEmpty = isBlank(text) && attachments.length === 0
   const tellEmpty = useEffectEvent((empty: boolean) => props.onEmptyChange?.(empty))
   useEffect(() => tellEmpty(isEmpty), [isEmpty])
@@ -160,7 +161,11 @@ function SessionComposer(props: ComposerProps) {
 
   const hasQuestion = promptOptions !== null
   // What the agent refused may be told before its question is shown.
-  useEffect(() => (hasQuestion ? () => state.hasGone('question') : undefined), [state, hasQuestion])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is also no more to be said once the person answers
+  useEffect(
+    () => (hasQuestion ? () => state.hasGone('question') : undefined),
+    [state, hasQuestion, pendingPick, isAnswered],
+  )
   useEffect(() => (working ? () => state.hasGone('work') : undefined), [state, working])
   const isBare = text === '' && attachments.length === 0
   const shownSuggestion =

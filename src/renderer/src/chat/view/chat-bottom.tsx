@@ -73,6 +73,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           working={working}
           promptOptions={prompt && numbers}
           pendingPick={picked !== null}
+          isAnswered={answering.sending !== null}
           onPick={number => prompt && setPick({ signature: prompt.signature, number })}
           onConfirmPick={confirmPick}
           onCancelPick={cancelPick}

@@ -166,6 +166,7 @@ function Face({ title, isTall, draft, files = [], hasSkills = true, above, ...pr
           working={false}
           promptOptions={null}
           pendingPick={false}
+          isAnswered={false}
           onPick={() => {}}
           onConfirmPick={() => {}}
           onCancelPick={() => {}}
