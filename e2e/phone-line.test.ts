@@ -303,12 +303,22 @@ test('a page whose code or style was cut off says so, and opens once they come',
   }
 })
 
-test('a key that was on its way as the line broke is not lost without a word', async () => {
-  line.hold()
-  await press('Down', '')
-  line.cut()
+test('a key that was on its way as the line broke arrives soon, or the person hears that it didn’t', async () => {
+  const { lines } = phones
+  const rows = () => lines.$eval('.xterm-rows', ({ textContent }) => textContent)
+  const loseKey = async () => {
+    line.hold()
+    await lines.$eval('[aria-label="Control C"]', key => (key as HTMLElement).click())
+    line.cut()
+  }
+  expect(await rows()).not.toContain('^C')
+  await loseKey()
   line.restore()
-  await phones.keys.waitForSelector('::-p-text(Look at the terminal before you type it again.)')
+  await app.until(async () => (await rows()).includes('^C'), 'the key')
+  await loseKey()
+  await sleep(3000)
+  line.restore()
+  await lines.waitForSelector('::-p-text(^C: This reached)')
 })
 
 test('who has gone on while a part of the page was lost stays there, and gets it when it is wanted again', async () => {
@@ -418,8 +428,9 @@ test('who leaves a terminal hears of a key or a line that was lost on the way', 
     await type()
     await keys.waitForSelector('::-p-text(Sending…)')
     await keys.$eval('::-p-aria([name="Chat"])', button => (button as HTMLElement).click())
-    await keys.waitForSelector('[data-notice]::-p-text(did not answer)')
+    await sleep(3000)
     line.restore()
+    await keys.waitForSelector('[data-notice]::-p-text(typed)')
     await show('keys', 'Refunds')
   }
 })

@@ -133,7 +133,7 @@ export type PhoneTerminalInput =
   /** Whether a line was typed. If not, it never will be. */
   | { type: 'ask'; requestId: string }
   /** Turns the mouse's wheel by so many rows, for a program that has a history of its own. */
-  | { type: 'wheel'; rows: number }
+  | { type: 'wheel'; rows: number; requestId: string }
 
 /** Why the server closed a socket. */
 export const PHONE_CLOSE_CODES = { ended: 1000, revoked: 4401, tooSlow: 4408 } as const

@@ -30,7 +30,7 @@ export async function hearTerminalInput(
   const { type, data, requestId, rows } = message
   if (type === 'wheel' && typeof rows === 'number') {
     if (visit.role !== 'watch') turnWheel(visit.sessionId, rows, deps)
-    return null
+    return typeof requestId === 'string' ? outcome(requestId, null) : null
   }
   const isQuestion = type === 'ask' && typeof requestId === 'string'
   if (type !== 'input' && !isQuestion) {

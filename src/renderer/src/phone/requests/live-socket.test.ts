@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { LiveSocket } from './live-socket'
-import { onAnswer } from './page-return'
+import { onAnswer, tellAnswer, tellConnectionBack } from './page-return'
 
 class FakeSocket {
   static readonly OPEN = 1
@@ -22,6 +22,7 @@ class FakeSocket {
 }
 
 let page: EventTarget & { hidden: boolean }
+const started: LiveSocket[] = []
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -33,6 +34,7 @@ beforeEach(() => {
   vi.stubGlobal('WebSocket', FakeSocket)
 })
 afterEach(() => {
+  for (const socket of started.splice(0)) socket.end()
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
@@ -54,6 +56,7 @@ function start(stableMs: number) {
     onOpen: () => socket.noteGood(),
     onMessage: message => messages.push(message),
   })
+  started.push(socket)
   socket.renew()
   return { socket, openings, messages }
 }
@@ -116,4 +119,29 @@ test('whoever comes back doesn’t wait, and an ended one never comes back', () 
   vi.advanceTimersByTime(60_000)
   hideFor(6000)
   expect(FakeSocket.all).toHaveLength(2)
+})
+
+test('when the Mac answers again, connections from before the silence are renewed, and no others', () => {
+  const { openings } = start(0)
+  vi.advanceTimersByTime(20_000)
+  tellConnectionBack()
+  expect(openings).toEqual([true, false])
+  vi.advanceTimersByTime(1000)
+  tellConnectionBack()
+  vi.advanceTimersByTime(20_000)
+  const stop = onAnswer(tellConnectionBack)
+  FakeSocket.all[1]!.onmessage!({ data: '{}' })
+  stop()
+  expect(openings).toHaveLength(2)
+})
+
+test('a lost connection doesn’t wait while the Mac answers others', () => {
+  const { openings } = start(0)
+  for (let losses = 0; losses < 6; losses++) delayAfterClose()
+  FakeSocket.all.at(-1)!.onclose!()
+  tellAnswer()
+  expect(openings).toHaveLength(7)
+  vi.advanceTimersByTime(1000)
+  tellAnswer()
+  expect(openings).toHaveLength(8)
 })

@@ -1,6 +1,12 @@
 import { socketUrl } from './client'
-import { onConnectionReturn, tellAnswer } from './page-return'
+import { onAnswer, onConnectionReturn, tellAnswer } from './page-return'
 import { reconnectDelay } from './repeating'
+
+/** A line that died without a word is noticed later than this. */
+const SILENT_MS = 5000
+
+/** Whoever is refused, while others are answered, doesn't ask more often. */
+const RETRY_MS = 1000
 
 interface LiveSocketOptions {
   /** Whoever lost a connection that was good for so long is back at once. */
@@ -18,16 +24,26 @@ export class LiveSocket {
   private timer: ReturnType<typeof setTimeout> | undefined
   private retries = 0
   private goodSince: number | null = null
-  private hasBegun = false
+  private begunAt: number | null = null
+  /** Something is coming on this one. */
+  private isHearing = false
   private readonly stopListening: () => void
 
   constructor(
     private readonly path: string,
     private readonly options: LiveSocketOptions,
   ) {
-    this.stopListening = onConnectionReturn(wasAway => {
-      if (wasAway || this.timer !== undefined) this.renew()
+    const stopReturns = onConnectionReturn((wasAway, isAnswering) => {
+      if (this.timer === undefined && (!wasAway || (isAnswering && this.isNewOrAlive))) return
+      this.renew()
     })
+    const stopAnswers = onAnswer(() => {
+      if (this.timer !== undefined && Date.now() - this.begunAt! >= RETRY_MS) this.renew()
+    })
+    this.stopListening = () => {
+      stopReturns()
+      stopAnswers()
+    }
   }
 
   get isOpen(): boolean {
@@ -37,15 +53,17 @@ export class LiveSocket {
   /** Opens a new connection at once, in place of the one that there may be. */
   renew(): void {
     this.drop()
-    this.options.onOpening?.(!this.hasBegun)
-    this.hasBegun = true
+    this.options.onOpening?.(this.begunAt === null)
+    this.begunAt = Date.now()
     const socket = new WebSocket(socketUrl(this.path))
     this.socket = socket
     socket.onopen = () => this.options.onOpen?.()
     socket.onmessage = ({ data }) => {
       const message = parse(data)
       if (message === null) return
+      this.isHearing = true
       tellAnswer()
+      this.isHearing = false
       this.options.onMessage(message)
     }
     socket.onclose = () => this.closed()
@@ -66,6 +84,11 @@ export class LiveSocket {
   end(): void {
     this.stopListening()
     this.drop()
+  }
+
+  /** It can't be one of those that died when the Mac fell silent. */
+  private get isNewOrAlive(): boolean {
+    return this.isHearing || (this.begunAt !== null && Date.now() - this.begunAt < SILENT_MS)
   }
 
   private closed(): void {

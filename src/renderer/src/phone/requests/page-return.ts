@@ -1,7 +1,7 @@
 /** A phone ends the connections of a page that was hidden for so long, without a word. */
 const AWAY_MS = 5000
 
-type Listener = (wasAway: boolean) => void
+type Listener = (wasAway: boolean, isAnswering?: boolean) => void
 
 /**
  * Tells when the page is in sight again, or the network back. `wasAway`: what was open before may be dead. Answers the
@@ -33,7 +33,7 @@ export function onPageReturn(listener: Listener): () => void {
 
 const connections = new Set<Listener>()
 
-/** The same for whoever holds a connection, also when the Mac answers again without any of that. */
+/** The same for whoever holds a connection, also when the Mac answers again without any of that: `isAnswering`. */
 export function onConnectionReturn(listener: Listener): () => void {
   const stop = onPageReturn(listener)
   connections.add(listener)
@@ -45,7 +45,7 @@ export function onConnectionReturn(listener: Listener): () => void {
 
 /** The Mac answers again after it didn't. */
 export function tellConnectionBack(): void {
-  for (const listener of [...connections]) listener(true)
+  for (const listener of [...connections]) listener(true, true)
 }
 
 const answers = new Set<() => void>()

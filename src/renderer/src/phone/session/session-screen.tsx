@@ -112,6 +112,8 @@ export default function SessionScreen(props: SessionScreenProps) {
   const [isForTyping, setIsForTyping] = useState(false)
   /** Where the terminal puts what it has to choose. */
   const [lensRow, setLensRow] = useState<HTMLElement | null>(null)
+  const [isTerminalLost, setIsTerminalLost] = useState(false)
+  const isOffline = props.isOffline || isTerminalLost
   const file = usePlace(place => place.file)
 
   useEffect(() => () => endTurn(id), [id])
@@ -187,12 +189,12 @@ export default function SessionScreen(props: SessionScreenProps) {
             <span className="truncate">{name}</span>
           )}
           {session.host && <PhoneHostTag host={session.host} state={session.hostState} />}
-          {props.isOffline && (
+          {isOffline && (
             <small role="status">
               <i>· </i>Reconnecting…
             </small>
           )}
-          {(props.isRefreshing || isOld) && !props.isOffline && (
+          {(props.isRefreshing || isOld) && !isOffline && (
             <small role="status">
               <Spinner /> Refreshing…
             </small>
@@ -273,6 +275,7 @@ export default function SessionScreen(props: SessionScreenProps) {
                 lensRow={lensRow}
                 startsTyping={isForTyping}
                 isOffline={props.isOffline}
+                onLost={setIsTerminalLost}
                 // An agent that is started by hand leaves the person where they type.
                 onTyping={() => showView(id, 'terminal')}
                 onKeyThatAnswers={() => {

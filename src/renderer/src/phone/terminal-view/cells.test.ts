@@ -61,6 +61,19 @@ test.each([
   ['a box loses its right side', `│ text${' '.repeat(13)}│\r\nend`, ['│ text', 'end']],
   ['a border right after text stays', 'text │', ['text │']],
   ['blank rows at the end go', 'a\r\n\r\nb\r\n\r\n', ['a', '', 'b']],
+  [
+    'what stands side by side comes one below the other',
+    [
+      'one     │ +long line',
+      '        │  goes on',
+      '        │',
+      '> ask   │ end',
+      '        │',
+      'foot    │',
+    ].join('\r\n'),
+    ['one', '', '', '> ask', '', 'foot', '─'.repeat(COLS), ' +long line', '  goes on', '', ' end'],
+  ],
+  ['a table stays as it is', Array(6).fill('│ a │ b │').join('\r\n'), Array(6).fill('│ a │ b │')],
 ])('%s', async (_, text, lines) => {
   expect(words(await fold(text))).toEqual(lines)
 })

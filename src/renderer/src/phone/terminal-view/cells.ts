@@ -113,13 +113,13 @@ const lookOf = (cell: Cell) =>
 const isBlank = (cell: Cell) =>
   (cell.getChars() || ' ') === ' ' && cell.isBgDefault() && cell.isInverse() === 0
 
-/** The column after the last cell before `end` that shows something. */
-function endOfText(row: Row, end: number): number {
-  for (let column = end - 1; column >= 0; column--) {
+/** The column after the last cell between these that shows something; `start` when there is none. */
+function endOfText(row: Row, end: number, start = 0): number {
+  for (let column = end - 1; column >= start; column--) {
     const cell = row.getCell(column)
     if (cell && cell.getWidth() > 0 && !isBlank(cell)) return column + cell.getWidth()
   }
-  return 0
+  return start
 }
 
 function runsOf(row: Row, start: number, end: number, theme: ITheme): Run[] {
@@ -146,10 +146,10 @@ const BOX = /^[\u2500-\u259f]$/
 /** With so many blanks before it, the right side of a box is left out: it would stand anywhere in a folded line. */
 const FRAME_PADDING = 2
 
-function endWithoutFrame(row: Row, cols: number): number {
-  const end = endOfText(row, cols)
-  if (end === 0 || !BOX.test(row.getCell(end - 1)?.getChars() ?? '')) return end
-  const before = endOfText(row, end - 1)
+function endWithoutFrame(row: Row, [start, until]: Part): number {
+  const end = endOfText(row, until, start)
+  if (end === start || !BOX.test(row.getCell(end - 1)?.getChars() ?? '')) return end
+  const before = endOfText(row, end - 1, start)
   return end - 1 - before >= FRAME_PADDING ? before : end
 }
 
@@ -161,6 +161,25 @@ export interface FoldedLine {
   cursor: number | null
   /** It is drawn across the screen, and not folded. */
   isRule: boolean
+}
+
+/** The columns from the first to before the last. */
+type Part = readonly [first: number, last: number]
+
+/** A program that parts the screen into several beside each other draws a line from top to bottom, but for a title or a footer. */
+const UPRIGHT = /^[│┃║]$/
+const ROWS_WITHOUT = 3
+const MIN_PARTED_ROWS = 6
+
+function partsOf(rows: readonly Row[], cols: number): Part[] {
+  const isUpright = (column: number) => {
+    const { length } = rows.filter(row => UPRIGHT.test(row.getCell(column)?.getChars() ?? ''))
+    return length >= Math.max(MIN_PARTED_ROWS, rows.length - ROWS_WITHOUT)
+  }
+  const lines = Array.from({ length: cols }, (_, column) => column).filter(isUpright)
+  // That is a frame, or a table.
+  if (lines[0] === 0) return [[0, cols]]
+  return [-1, ...lines].map((line, index) => [line + 1, lines[index] ?? cols])
 }
 
 const MIN_RULE_LENGTH = 8
@@ -179,15 +198,37 @@ interface FoldOptions {
   cursor: { row: number; column: number } | null
 }
 
-/** Rows as lines that the page folds anew: what the terminal wrapped is one line again. */
+/**
+ * Rows as lines that the page folds anew: what the terminal wrapped is one line again, and what stands side by side comes one
+ * below the other.
+ */
 export function foldRows(rowAt: (index: number) => Row | undefined, options: FoldOptions): FoldedLine[] {
   const { first, count, cols, theme, cursor } = options
+  const rows = Array.from({ length: count }, (_, index) => rowAt(first + index)).filter(
+    row => row !== undefined,
+  )
+  const parts = partsOf(rows, cols)
+  const between = { runs: [{ text: '─'.repeat(cols), look: {} }], cursor: null, isRule: true }
+  return parts.flatMap((part, index) => {
+    const isHere = cursor && cursor.column >= part[0] && (cursor.column < part[1] || part[1] === cols)
+    const own = isHere ? { ...cursor, row: cursor.row - first } : null
+    const lines = foldPart(rows, part, theme, own, parts.length === 1)
+    return index > 0 ? [between, ...lines] : lines
+  })
+}
+
+function foldPart(
+  rows: readonly Row[],
+  part: Part,
+  theme: ITheme,
+  cursor: FoldOptions['cursor'],
+  isWhole: boolean,
+): FoldedLine[] {
   const lines: FoldedLine[] = []
-  for (let index = first; index < first + count; index++) {
-    const row = rowAt(index)
-    if (!row) break
-    const { runs, at } = foldedRow(row, cols, theme, cursor?.row === index ? cursor.column : null)
-    const above = row.isWrapped && index > first ? lines.at(-1) : undefined
+  for (const [index, row] of rows.entries()) {
+    const { runs, at } = foldedRow(row, part, theme, cursor?.row === index ? cursor.column : null)
+    // Parted rows are drawn one by one.
+    const above = row.isWrapped && isWhole ? lines.at(-1) : undefined
     if (above) {
       if (at !== null) above.cursor = above.runs.length + at
       above.runs.push(...runs)
@@ -199,12 +240,13 @@ export function foldRows(rowAt: (index: number) => Row | undefined, options: Fol
   return lines.map(line => ({ ...line, isRule: isRule(textOf(line.runs)) }))
 }
 
-function foldedRow(row: Row, cols: number, theme: ITheme, cursorColumn: number | null) {
-  const end = endWithoutFrame(row, cols)
-  if (cursorColumn === null) return { runs: runsOf(row, 0, end, theme), at: null }
-  const column = Math.min(cursorColumn, cols - 1)
+function foldedRow(row: Row, part: Part, theme: ITheme, cursorColumn: number | null) {
+  const [start, until] = part
+  const end = endWithoutFrame(row, part)
+  if (cursorColumn === null) return { runs: runsOf(row, start, end, theme), at: null }
+  const column = Math.min(cursorColumn, until - 1)
   const cell = row.getCell(column)
-  const before = runsOf(row, 0, column, theme)
+  const before = runsOf(row, start, column, theme)
   const look = {
     ...(cell && cellStyle(cell, theme)),
     background: theme.cursor!,

@@ -1,5 +1,5 @@
 import { ArrowUp } from 'lucide-react'
-import type { ChangeEvent, FormEvent, MouseEvent } from 'react'
+import { type ChangeEvent, type FormEvent, type MouseEvent, useState } from 'react'
 import { computerWord } from '../../ui/mac'
 import { Spinner } from '../../ui/measures'
 import styles from './input-line.module.css'
@@ -12,19 +12,27 @@ interface InputLineProps {
   line: WrittenLine
   isLive: boolean
   isCtrlHeld: boolean
+  /** It takes the place of the field for one, which has just been sent. */
+  isAfterPassword: boolean
   onChange(text: string): void
   /** A character that was typed while Ctrl is held. */
   onControl(sequence: string): void
   onSubmit(): void
 }
 
-/** It stays with the line, also when the button can't be pressed yet. */
-function keepKeyboard(event: MouseEvent) {
+/** It stays with the field, also when the button can't be pressed yet. */
+export function keepKeyboard(event: MouseEvent) {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
 }
 
 /** Types whole lines, each with its Enter. */
-export function InputLine({ line, isLive, isCtrlHeld, onChange, onControl, onSubmit }: InputLineProps) {
+export function InputLine(props: InputLineProps) {
+  const { line, isLive, isCtrlHeld, onChange, onControl, onSubmit } = props
+  /** Whoever has begun another password goes on nowhere: it would be seen here. */
+  const [takesKeyboard] = useState(() => {
+    const { activeElement } = document
+    return props.isAfterPassword && activeElement instanceof HTMLInputElement && activeElement.value === ''
+  })
   const change = ({ target: { value } }: ChangeEvent<HTMLInputElement>) => {
     const added = value.startsWith(line.text) ? value.slice(line.text.length) : ''
     const sequence = isCtrlHeld ? controlCharacter(added) : null
@@ -40,6 +48,8 @@ export function InputLine({ line, isLive, isCtrlHeld, onChange, onControl, onSub
   return (
     <form className={styles.line} onSubmit={submit} onMouseDown={keepKeyboard}>
       <input
+        // biome-ignore lint/a11y/noAutofocus: the keyboard stays up
+        autoFocus={takesKeyboard}
         type="text"
         aria-label="Line for the terminal"
         placeholder={placeholder}

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { controlCharacter, createKeyRepeat, KEY_BAR_ITEMS, keySequence } from './keys'
+import { controlCharacter, createKeyRepeat, KEY_BAR_ITEMS, keyName, keySequence } from './keys'
 
 test.each([
   ['ArrowUp', false, false, '\x1b[A'],
@@ -10,6 +10,15 @@ test.each([
 ])('%s', (item, application, ctrl, typed) => {
   const key = KEY_BAR_ITEMS.find(key => key.item === item)!
   expect(keySequence(key, application, ctrl)).toBe(typed)
+})
+
+test('what was pressed has the name that stands on its key', () => {
+  const keys = KEY_BAR_ITEMS.filter(({ item }) => item !== 'Ctrl')
+  const typed = [false, true].flatMap(application =>
+    keys.map(key => keySequence(key, application, application)),
+  )
+  expect(typed.map(keyName)).toEqual([...keys, ...keys].map(({ label }) => label))
+  expect(keyName(controlCharacter('d')!)).toBe('^D')
 })
 
 test.each([

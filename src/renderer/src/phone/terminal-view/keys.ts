@@ -23,6 +23,15 @@ export function keySequence(key: KeyBarItem, applicationCursorKeys: boolean, ctr
   return `${ESC}${applicationCursorKeys ? 'O' : '['}${key.arrow}`
 }
 
+const ARROW = /^\x1b(?:[[O]|\[1;5)([A-D])$/
+
+/** What the person has pressed, as the key bar calls it. */
+export function keyName(data: string): string {
+  const arrow = ARROW.exec(data)?.[1]
+  const key = KEY_BAR_ITEMS.find(item => ('arrow' in item ? item.arrow === arrow : item.sends === data))
+  return key?.label ?? `^${String.fromCharCode(data.charCodeAt(0) ^ 64)}`
+}
+
 /** What a character is together with Ctrl; null when that is nothing. */
 export function controlCharacter(text: string): string | null {
   if (text === ' ') return '\0'

@@ -6,7 +6,6 @@ import { useStore } from 'zustand'
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { terminalColours } from '../../design/terminal-colours'
 import { Segments } from '../../ui/choices'
-import { computerWord } from '../../ui/mac'
 import { InputLine, NOT_CONNECTED } from './input-line'
 import { KeyBar } from './key-bar'
 import { type KeyBarItem, keySequence } from './keys'
@@ -17,14 +16,6 @@ import { SECRET_PROMPT_ROWS, secretPrompt } from './secret-prompt'
 import { TerminalGrid } from './terminal-grid'
 import { TerminalLink, type TerminalState } from './terminal-link'
 
-const STATUS_WORDS: Readonly<Record<TerminalState['status'], string | null>> = {
-  connecting: 'Connecting…',
-  closed: 'Reconnecting…',
-  exited: 'The shell in this session has exited.',
-  live: null,
-}
-
-const NO_KEY = `Not connected to the ${computerWord} — no key was typed`
 const STILL_SENDING = 'The line before this one is still on its way. Send it in a moment.'
 
 interface PhoneTerminalProps {
@@ -33,8 +24,10 @@ interface PhoneTerminalProps {
   /** Beside the choice of the view, where the choice to type has its place. */
   lensRow: HTMLElement | null
   startsTyping: boolean
-  /** The rest of the page has lost the Mac, which a connection that stays open may not know yet. */
+  /** The page has lost the Mac, and says so in its header, where there is room for one. */
   isOffline: boolean
+  /** The terminal's own connection was lost, or is there again. */
+  onLost(isLost: boolean): void
   /** The key bar and the input line have come. */
   onTyping(): void
   /** What goes to the Mac may answer an agent. */
@@ -56,31 +49,51 @@ export default function PhoneTerminal(props: PhoneTerminalProps) {
   return (
     <div className={styles.terminal} data-twk-private="Terminal">
       <TerminalGrid link={link} host={host}>
-        {link && <StatusWords link={link} isOffline={props.isOffline} />}
+        {link && <StatusWords link={link} isOffline={props.isOffline} onLost={props.onLost} />}
       </TerminalGrid>
       {link && <Controls key={sessionId} {...props} link={link} />}
     </div>
   )
 }
 
-function StatusWords({ link, isOffline }: { link: TerminalLink; isOffline: boolean }) {
-  const words = useStore(
-    link.state,
-    ({ status, isSending }) => STATUS_WORDS[status] ?? (isSending ? 'Sending…' : null),
-  )
-  if (!words && !isOffline) return null
+interface StatusWordsProps {
+  link: TerminalLink
+  isOffline: boolean
+  onLost(isLost: boolean): void
+}
+
+function StatusWords({ link, isOffline, onLost }: StatusWordsProps) {
+  const isLost = useStore(link.state, wasLost)
+  const words = useStore(link.state, stateWords)
+  const tellLost = useEffectEvent(onLost)
+  useEffect(() => {
+    tellLost(isLost)
+    return () => tellLost(false)
+  }, [isLost])
+  const isAway = isOffline || isLost
+  if (!words && !isAway) return null
   return (
-    <p className={styles.status} data-of-page={!words || undefined} role="status">
-      {words ?? STATUS_WORDS.closed}
+    <p className={styles.status} data-of-page={isAway || undefined} role="status">
+      {isAway ? 'Reconnecting…' : words}
     </p>
   )
+}
+
+const wasLost = ({ status, size }: TerminalState) =>
+  status === 'closed' || (status === 'connecting' && size !== null)
+
+function stateWords({ status, sending }: TerminalState): string | null {
+  if (status === 'exited') return 'The shell in this session has exited.'
+  if (status === 'connecting') return 'Connecting…'
+  if (sending === null) return null
+  return sending === 'scrolling' ? 'Scrolling…' : 'Sending…'
 }
 
 /** What the Mac refused, and what types into the terminal. */
 function Controls(props: PhoneTerminalProps & { link: TerminalLink }) {
   const { sessionId, deviceRole, lensRow, link } = props
   const notice = useStore(link.state, ({ notice, status }) =>
-    status === 'live' && (notice === NOT_CONNECTED || notice === NO_KEY) ? null : notice,
+    status === 'live' && notice === NOT_CONNECTED ? null : notice,
   )
   const role = useStore(link.state, state => state.role)
   const canType = deviceRole === 'drive' && role !== 'watch'
@@ -142,11 +155,14 @@ function Typing({ link, line, lines }: TypingProps) {
   const isLive = useStore(link.state, state => state.status === 'live')
   const prompt = useSecretPrompt(link)
   const [isCtrlHeld, setIsCtrlHeld] = useState(false)
+  const [isPasswordSent, setIsPasswordSent] = useState(false)
+  useEffect(() => {
+    if (prompt !== null) setIsPasswordSent(false)
+  }, [prompt])
 
   const press = (key: KeyBarItem) => {
     if (key.item === 'Ctrl') return setIsCtrlHeld(!isCtrlHeld)
-    const sequence = keySequence(key, link.emulator.modes.applicationCursorKeysMode, isCtrlHeld)
-    if (!link.type(sequence)) link.say(NO_KEY)
+    link.type(keySequence(key, link.emulator.modes.applicationCursorKeysMode, isCtrlHeld))
     setIsCtrlHeld(false)
   }
   return (
@@ -157,6 +173,7 @@ function Typing({ link, line, lines }: TypingProps) {
           line={line}
           isLive={isLive}
           isCtrlHeld={isCtrlHeld}
+          isAfterPassword={isPasswordSent}
           onChange={text => lines?.write({ ...line, text })}
           onControl={sequence => {
             link.type(sequence)
@@ -175,7 +192,11 @@ function Typing({ link, line, lines }: TypingProps) {
           key={prompt}
           prompt={prompt}
           connected={isLive}
-          onSend={value => link.typeLine(value)}
+          onSend={value => {
+            const isSent = link.typeLine(value)
+            setIsPasswordSent(isSent)
+            return isSent
+          }}
         />
       )}
     </div>

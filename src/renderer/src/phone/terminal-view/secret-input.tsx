@@ -1,5 +1,6 @@
 import { ArrowUp, Lock } from 'lucide-react'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { keepKeyboard } from './input-line'
 import styles from './input-line.module.css'
 import { validSecret } from './secret-prompt'
 
@@ -42,7 +43,7 @@ export function PhoneSecretInput({ prompt, connected, onSend }: PhoneSecretInput
     else setProblem(onSend(value) ? null : 'Not sent — check the terminal before entering it again.')
   }
   return (
-    <form onSubmit={submit}>
+    <form onSubmit={submit} onMouseDown={keepKeyboard}>
       <p className={styles.prompt}>
         <Lock size={16} aria-hidden />
         <span className="truncate">{prompt}</span>

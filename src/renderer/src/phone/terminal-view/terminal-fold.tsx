@@ -43,7 +43,8 @@ export function PhoneTerminalFold({
     followsEnd.current = true
   }, [endings])
   useLayoutEffect(() => {
-    if (!followsEnd.current) return
+    // Nothing moves under a finger.
+    if (!followsEnd.current || touchY.current !== null) return
     const { current } = area
     current!.scrollTop = current!.scrollHeight
     // Some programs have their input far above the last row.
@@ -76,6 +77,9 @@ export function PhoneTerminalFold({
     touchY.current += steps * HISTORY_STEP_PX
     link.scrollLines(-steps)
   }
+  const letGo = () => {
+    touchY.current = null
+  }
   return (
     <div
       ref={area}
@@ -85,9 +89,8 @@ export function PhoneTerminalFold({
         touchY.current = touches.length === 1 ? touches[0]!.clientY : null
       }}
       onTouchMove={move}
-      onTouchEnd={() => {
-        touchY.current = null
-      }}
+      onTouchEnd={letGo}
+      onTouchCancel={letGo}
     >
       {inOrder(lines, drawLine)}
     </div>

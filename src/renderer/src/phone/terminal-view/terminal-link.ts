@@ -20,6 +20,8 @@ import { showToast } from '../../ui/notices/toast'
 import { LiveSocket } from '../requests/live-socket'
 import { macTime } from '../requests/mac-clock'
 import { newRequestId } from '../requests/repeating'
+import { keyName } from './keys'
+import { OnItsWay } from './on-its-way'
 import { findRows, type ReadRows, readRows } from './read-rows'
 
 export const FONT_SIZE = 13
@@ -31,11 +33,7 @@ const STABLE_MS = 10_000
 const NOTICE_MS = 4000
 /** What takes longer to the Mac isn't typed: something else may be on the screen by then. */
 const FRESH_MS = 3000
-/** The Mac confirms each key. */
-const CONFIRMATION_MS = 5000
-/** What takes longer than a moment is seen to be on its way. */
-const MOMENT_MS = 800
-const NOT_CONFIRMED = `The ${computerWord} did not answer. Look at the terminal before you type it again.`
+const NOT_CONNECTED = `No connection to the ${computerWord}, so this was not typed.`
 const ARROW = /^\x1b[[O][A-D]$/
 const RESET = '\x1bc'
 const LEAVE_OTHER_SCREEN = '\x1b[?47l'
@@ -46,8 +44,8 @@ export interface TerminalState {
   size: { cols: number; rows: number } | null
   /** What the Mac lets this connection do. */
   role: PhoneRole | null
-  /** Something typed has been on its way for longer than a moment. */
-  isSending: boolean
+  /** What has been on its way for longer than a moment. */
+  sending: 'input' | 'scrolling' | null
   /** What it refused just now. */
   notice: string | null
   /** Grows when the letters change. */
@@ -58,19 +56,13 @@ export interface TerminalState {
   endings: number
 }
 
-interface OnItsWay {
-  timers: ReturnType<typeof setTimeout>[]
-  /** Nobody tells what became of it. A line does that itself, in its field. */
-  isKey: boolean
-}
-
 /** A session's terminal as the Mac has it, drawn here at its own size. */
 export class TerminalLink {
   readonly state = createStore<TerminalState>(() => ({
     status: 'connecting',
     size: null,
     role: null,
-    isSending: false,
+    sending: null,
     notice: null,
     fontVersion: 0,
     screenVersion: 0,
@@ -88,9 +80,15 @@ export class TerminalLink {
 
   private readonly feed: OutputFeed
   private readonly socket: LiveSocket
-  private readonly unconfirmed = new Map<string, OnItsWay>()
-  /** The line broke before the Mac had confirmed one. */
-  private hasLostKey = false
+  private readonly onItsWay = new OnItsWay({
+    onSlow: ({ type }) => this.state.setState({ sending: type === 'wheel' ? 'scrolling' : 'input' }),
+    onLost: () => this.socket.renew(),
+    onSettled: () => {
+      this.state.setState({ sending: null })
+      // It may be opening just now.
+      if (this.hasEnded) queueMicrotask(() => this.socket.end())
+    },
+  })
   private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private frame = 0
   private hasEnded = false
@@ -119,15 +117,16 @@ export class TerminalLink {
     this.socket = new LiveSocket(`${PHONE_API.terminal}?${new URLSearchParams({ session: sessionId })}`, {
       stableMs: STABLE_MS,
       onOpening: () => {
-        if (this.hasEnded) return this.loseUnconfirmed()
-        this.hasLostKey ||= [...this.unconfirmed.values()].some(({ isKey }) => isKey)
-        this.forgetUnconfirmed()
+        this.onItsWay.pause()
         // A shell that has ended is asked for again and again. Nothing of that is to be seen.
         if (this.state.getState().status !== 'exited') this.state.setState({ status: 'connecting' })
       },
+      onOpen: () => {
+        for (const input of this.onItsWay.again()) this.socket.send(input)
+      },
       onMessage: message => this.hear(message as PhoneTerminalMessage),
       onClosed: () => {
-        if (this.hasEnded) return this.loseUnconfirmed()
+        this.onItsWay.pause()
         if (this.state.getState().status !== 'exited') this.state.setState({ status: 'closed' })
       },
     })
@@ -154,28 +153,28 @@ export class TerminalLink {
     if (viewportY === baseY) followOutput(this.emulator, !isReading)
   }
 
-  /**
-   * Types a key for what the screen shows now. Answers whether there was a connection to type on. Without a confirmation, a
-   * new one is opened: the screen then shows what has arrived.
-   */
-  type(data: string): boolean {
-    return data !== '' && this.send(this.inputOf(data), true)
+  /** Types a key for what the screen shows now. It arrives once, or the person hears that it didn't. */
+  type(data: string): void {
+    if (data !== '' && !this.send(this.inputOf(data))) this.say(`${keyName(data)}: ${NOT_CONNECTED}`)
   }
 
-  /** Types a text and sends it with Enter. `requestId` is for whoever asks later what became of it. */
+  /**
+   * Types a text and sends it with Enter. Answers whether there was a connection to type on. `requestId` is for whoever asks
+   * later what became of it.
+   */
   typeLine(text: string, requestId?: string): boolean {
-    return this.send({ ...this.inputOf(text, requestId), enter: true }, requestId === undefined)
+    return this.send({ ...this.inputOf(text, requestId), enter: true })
   }
 
   /** Asks whether a line was typed. If it wasn't, it won't be. */
   askFor(requestId: string): void {
-    this.send({ type: 'ask', requestId }, false)
+    if (!this.onItsWay.has(requestId)) this.send({ type: 'ask', requestId })
   }
 
   /** A program that draws the whole screen itself has its own history, which it is asked for. */
   scrollLines(rows: number): void {
-    if (this.emulator.buffer.active.type === 'alternate') this.socket.send({ type: 'wheel', rows })
-    else this.emulator.scrollLines(rows)
+    if (this.emulator.buffer.active.type !== 'alternate') this.emulator.scrollLines(rows)
+    else this.send({ type: 'wheel', rows, requestId: newRequestId() })
   }
 
   scrollToEnd(): void {
@@ -204,21 +203,10 @@ export class TerminalLink {
     this.drawn = Array.from({ length: emulator.rows }, (_, row) => screenRowText(emulator, row))
   }
 
-  /** A line that is lost tells it itself, in its field. */
-  private send(input: Exclude<PhoneTerminalInput, { type: 'wheel' }>, isKey: boolean): boolean {
+  private send(input: PhoneTerminalInput): boolean {
     if (!this.socket.send(input)) return false
     if (input.type === 'input' && (input.enter || !ARROW.test(input.data))) this.onKeyThatAnswers?.()
-    const { requestId } = input
-    const renew = () => {
-      this.socket.renew()
-      if (isKey && !this.hasEnded) this.say(NOT_CONFIRMED)
-    }
-    this.confirmed(requestId)
-    const timers = [
-      setTimeout(() => this.state.setState({ isSending: true }), MOMENT_MS),
-      setTimeout(renew, CONFIRMATION_MS),
-    ]
-    this.unconfirmed.set(requestId, { timers, isKey })
+    this.onItsWay.add(input)
     return true
   }
 
@@ -235,17 +223,10 @@ export class TerminalLink {
   /** What is on its way is still heard of: whoever has left the terminal believes it typed. */
   end(): void {
     this.hasEnded = true
-    if (this.unconfirmed.size === 0) this.socket.end()
+    if (this.onItsWay.isEmpty) this.socket.end()
     clearTimeout(this.noticeTimer)
     cancelAnimationFrame(this.frame)
     this.emulator.dispose()
-  }
-
-  private loseUnconfirmed(): void {
-    this.forgetUnconfirmed()
-    this.say(NOT_CONFIRMED)
-    // It may be opening just now.
-    queueMicrotask(() => this.socket.end())
   }
 
   private hear(message: PhoneTerminalMessage): void {
@@ -257,8 +238,7 @@ export class TerminalLink {
         this.redraw(data)
         this.socket.noteGood()
         this.state.setState({ status: 'live', size: { cols, rows }, role })
-        if (this.hasLostKey) this.say(NOT_CONFIRMED)
-        this.hasLostKey = false
+        this.onItsWay.resume()
         this.onLive?.()
         return
       }
@@ -272,17 +252,18 @@ export class TerminalLink {
         this.state.setState({ status: 'exited' })
         return
       case 'typed':
-        this.confirmed(message.requestId)
+        this.onItsWay.settle(message.requestId)
         this.onTyped?.(message.requestId)
         return
-      case 'refused':
-        this.confirmed(message.requestId)
+      case 'refused': {
+        const key = this.onItsWay.settle(message.requestId)
         this.onRefused?.(message.requestId)
-        this.say(message.message)
+        this.say(key === null ? message.message : `${keyName(key)}: ${message.message}`)
         return
+      }
       case 'error':
         // Whatever was refused is not on its way any more.
-        this.forgetUnconfirmed()
+        this.onItsWay.settleAll()
         this.onRefused?.()
         this.say(message.message)
     }
@@ -312,18 +293,6 @@ export class TerminalLink {
     if (this.hasEnded) return
     this.emulator.resize(cols, rows)
     this.state.setState({ size: { cols, rows } })
-  }
-
-  private confirmed(requestId: string): void {
-    for (const timer of this.unconfirmed.get(requestId)?.timers ?? []) clearTimeout(timer)
-    this.unconfirmed.delete(requestId)
-    if (this.unconfirmed.size > 0) return
-    this.state.setState({ isSending: false })
-    if (this.hasEnded) this.socket.end()
-  }
-
-  private forgetUnconfirmed(): void {
-    for (const requestId of [...this.unconfirmed.keys()]) this.confirmed(requestId)
   }
 
   private readonly screenChanged = () => {
