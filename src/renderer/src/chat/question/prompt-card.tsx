@@ -78,9 +78,10 @@ export function PromptCard(props: PromptCardProps) {
           key={prompt.signature}
           {...props}
           isBusy={sending !== null || readOnly}
-          ticks={ticks}
+          // What is on its way stays in sight until its question goes.
+          ticks={sending && 'optionIndices' in sending ? sending.optionIndices : ticks}
           onTick={setTicks}
-          customText={customText}
+          customText={(sending && 'customText' in sending && sending.customText) || customText}
           onType={setCustomText}
           onAnswer={answer}
         />
