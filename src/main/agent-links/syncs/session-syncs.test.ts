@@ -310,6 +310,28 @@ describe('Codex', () => {
       expect(await found()).toEqual({ a: ID, b: OTHER })
     })
 
+    test('a new one is shown before its first message, unless another Codex may have begun it', async () => {
+      const begins = (id: string, seconds: number) => {
+        const lock = join(folder, 'thread-writer-locks', `${id}.lock`)
+        writeFileSync(lock, '')
+        utimesSync(lock, Date.now() / 1000 + seconds, Date.now() / 1000 + seconds)
+      }
+      screens = { a: ['Mend it | app', 'mend it'], b: ['app', null] }
+      begins(THIRD, -1)
+      keeps(ID, 'Mend it', ['mend it'])
+      expect(await found()).toEqual({ a: ID })
+      begins(OTHER, 1)
+      screens['a'] = ['app', null]
+      expect(await found()).toEqual({ a: OTHER })
+      keeps(OTHER, 'Test it', ['test it'])
+      screens['a'] = ['Test it | app', 'test it']
+      expect(await found()).toEqual({})
+      begins(ID.replace(/1$/, '5'), 1)
+      begins(ID.replace(/1$/, '6'), 1)
+      screens['a'] = ['app', null]
+      expect(await found()).toEqual({})
+    })
+
     test('where two remain possible, the next message decides', async () => {
       screens = { a: ['Same | app', 'go on'], b: ['Same | app', 'go on'] }
       keeps(ID, 'Same', ['go on'])

@@ -5,7 +5,7 @@ import { type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { readBytes, withRegularFile } from '../../disk/regular-file'
 import { finishGently } from '../../disk/steps'
 import { type CodexRolloutMeta, readMeta } from './rollout-head'
-import { allRollouts, rolloutsOf } from './rollouts'
+import { allRollouts, dayFolders, isRolloutOf, rolloutsOf } from './rollouts'
 
 /** In Codex's folder: a file for each conversation that somebody has open, the names of all, and what was said to them. */
 export const LOCKS = 'thread-writer-locks'
@@ -76,12 +76,26 @@ export class RunningConversations {
   }
 }
 
+/** The conversations that were begun since a time, and in which nobody has said anything yet. */
+export function emptyConversations(codexHome: string, since: number): string[] {
+  return lockedIds(codexHome).filter(id => {
+    const begunAt = statSync(join(codexHome, LOCKS, `${id}.lock`), { throwIfNoEntry: false })?.mtimeMs ?? 0
+    const isWritten = () =>
+      dayFolders(codexHome, begunAt).some(day => namesIn(day).some(name => isRolloutOf(name, id)))
+    return begunAt >= since && !isWritten()
+  })
+}
+
 function lockedIds(codexHome: string): string[] {
+  // Older ones have no such folder, nor a server.
+  const names = namesIn(join(codexHome, LOCKS))
+  return names.map(name => name.replace(/\.lock$/, '')).filter(id => CONVERSATION_ID.test(id))
+}
+
+function namesIn(folder: string): string[] {
   try {
-    const names = readdirSync(join(codexHome, LOCKS))
-    return names.map(name => name.replace(/\.lock$/, '')).filter(id => CONVERSATION_ID.test(id))
+    return readdirSync(folder)
   } catch {
-    // Older ones have no such folder, nor a server.
     return []
   }
 }

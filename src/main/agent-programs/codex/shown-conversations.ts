@@ -6,11 +6,13 @@ import { isMessageShown, possibleConversations } from '../shown-conversation'
 import { parseCodexResumePosition, resumableCodexCommand } from './arguments'
 import { conversationsIn } from './open-conversation'
 import { dayFolders } from './rollouts'
-import { type RunningConversation, RunningConversations } from './running-conversations'
+import { emptyConversations, type RunningConversation, RunningConversations } from './running-conversations'
 import { type CodexTitle, readTitle } from './title'
 
 /** A Codex that is started to fork a conversation has done so by then. */
 const FORK_MS = 10_000
+/** So long the title may still name the former conversation after a new one was begun. */
+const TITLE_MS = 3_000
 
 /** What the Codexes' terminals show. */
 interface CodexTerminals {
@@ -27,6 +29,8 @@ export class ShownCodexConversations implements OpenConversations {
   private readonly served = new RunningConversations()
   /** By process, what each Codex showed when that could last be told. */
   private shown = new Map<number, string>()
+  /** By process, when its title last named a conversation. */
+  private namedAt = new Map<number, number>()
 
   constructor(
     private readonly codexHome: () => string,
@@ -46,19 +50,38 @@ export class ShownCodexConversations implements OpenConversations {
     const held = await Promise.all(running.map(({ files }) => conversationsIn(files)))
     const served = await this.served.read(this.codexHome())
     const before = this.shown
+    const namedBefore = this.namedAt
     this.shown = new Map()
-    for (const { pid, argv } of running) {
+    this.namedAt = new Map()
+    for (const { pid, argv, terminalId } of running) {
       const id = before.get(pid) ?? parseCodexResumePosition(splitWords(argv))?.id
       if (id !== undefined) this.shown.set(pid, id)
+      const { name } = readTitle(this.terminals.title(terminalId))
+      const namedAt = name === null ? namedBefore.get(pid) : Date.now()
+      if (namedAt !== undefined) this.namedAt.set(pid, namedAt)
     }
     const isHeld = ({ id }: RunningConversation) => held.some(ids => ids.has(id))
     return running.map((agent, index) => {
       const ids = held[index]!
       const possible = served.filter(one => (ids.size > 0 ? ids.has(one.id) : !isHeld(one)))
-      const shown = ids.size === 1 ? [...ids][0] : this.find(agent, running, possible)
+      const found = ids.size === 1 ? [...ids][0] : this.find(agent, running, possible)
+      const shown = found ?? this.begunAnew(agent)
       if (shown !== undefined) this.shown.set(agent.pid, shown)
       return this.shown.get(agent.pid) ?? null
     })
+  }
+
+  /** A new conversation has no name yet, and is written down only with its first message: until then it has nothing but a lock. */
+  private begunAnew({ pid, terminalId }: RunningAgent): string | undefined {
+    const namedAt = this.namedAt.get(pid)
+    if (namedAt === undefined || readTitle(this.terminals.title(terminalId)).name !== null) return undefined
+    const shown = new Set(this.shown.values())
+    const begun = [namedAt, namedAt - TITLE_MS]
+      .map(since => emptyConversations(this.codexHome(), since).filter(id => !shown.has(id)))
+      .find(ids => ids.length > 0)
+    if (begun?.length !== 1) return undefined
+    this.namedAt.delete(pid)
+    return begun[0]
   }
 
   private find(
