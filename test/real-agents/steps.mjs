@@ -299,6 +299,8 @@ export const STEPS = {
       await session.press(key)
       await session.settled()
     }
+    const isEmpty = await until(async () => !(await session.chat()).includes('Once more.'), 5)
+    if (!isEmpty) await walk.wrong('5 seconds after /new, the chat still shows the old conversation.')
     const refusal = await session.tell('A new beginning')
     await checkArrival(walk, session, { text: 'A new beginning', refusal, where: 'In a new conversation' })
     const isShown = await until(async () => {

@@ -107,13 +107,14 @@ function chatSession({ store, agents, status, remote: onHosts }: ChatNeeds, id: 
     // Another agent was started there. What is known of the last one isn't its own.
     return { name, cwd: sessionFolder(found), cliToolName: inFront }
   }
+  // Before its first message, an agent may have no conversation that could be stored: what is stored is the former one.
+  const waiting = agents.pending.agentIn(id)
   return {
     name,
     cwd: cliFolder ?? sessionFolder(found),
     otherFolder: cliFolder,
-    // Before its first message, an agent may have no conversation that could be stored.
-    cliToolName: cliToolName ?? agents.pending.agentIn(id),
-    cliSessionId,
+    cliToolName: waiting ?? cliToolName,
+    cliSessionId: waiting ? undefined : cliSessionId,
     cliCommand,
   }
 }

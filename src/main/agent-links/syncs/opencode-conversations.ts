@@ -90,7 +90,8 @@ export class ShownOpencodeConversations implements OpenConversations {
     const started = named !== null && hasSession(store, named) ? named : null
     const last = opencode.last ?? started
     const shown = await this.shownIn(store, { ...opencode, last }, others)
-    const isStillFirst = opencodeTitleStart(opencode.title) === null && last === started
+    const titles = [opencode.title, this.shown.get(opencode.pid)?.title ?? '']
+    const isStillFirst = titles.every(title => opencodeTitleStart(title) === null) && last === started
     return shown ?? (isStillFirst ? started : null)
   }
 

@@ -424,6 +424,8 @@ describe('OpenCode', () => {
   /** What stands in the panels on each terminal's screen. */
   let panels: Record<string, string[]>
   let open: Record<number, string[]>
+  /** The terminals in which one waits for the first message. */
+  let waiting: string[]
 
   beforeEach(() => {
     mkdirSync(join(folder, 'opencode'))
@@ -443,6 +445,9 @@ describe('OpenCode', () => {
       ...terminals,
       openFiles,
       onConversation: (terminalId, id, command) => report(terminalId, id, command),
+      onNew: terminalIds => {
+        waiting = [...terminalIds]
+      },
     })
   })
   afterEach(() => db.close())
@@ -473,6 +478,20 @@ describe('OpenCode', () => {
     await sync.tick(NOW + 30_000)
     expect(tableReads).toBe(3)
     expect(news()).toEqual([])
+    expect(waiting).toEqual([])
+  })
+
+  test('waits for a first message once somebody has begun anew in the session that it was started with', async () => {
+    keeps('ses_1', 'First')
+    runs(11, 10, 'opencode -s ses_1')
+    titles['a'] = 'OC | First'
+    await sync.tick(NOW)
+    expect(waiting).toEqual([])
+    titles['a'] = 'OpenCode'
+    await sync.tick(NOW)
+    expect(waiting).toEqual(['a'])
+    await sync.tick(NOW + 30_000)
+    expect(waiting).toEqual(['a'])
   })
 
   test.each([
