@@ -24,7 +24,7 @@ export function DropletPill({ droplet, onOpen, onClose }: DropletPillProps) {
   }, [droplet])
   const isWaiting = kind === 'waiting'
   return (
-    <div className={styles.pill} role="status">
+    <div className={styles.pill} role="status" data-droplet>
       <button type="button" className={styles.open} onClick={onOpen}>
         <StatusDot state={isWaiting ? 'waiting' : 'idle'} title="" ring={isWaiting} />
         <span className={styles.text}>
