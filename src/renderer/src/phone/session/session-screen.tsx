@@ -112,8 +112,8 @@ export default function SessionScreen(props: SessionScreenProps) {
   const [isForTyping, setIsForTyping] = useState(false)
   /** Where the terminal puts what it has to choose. */
   const [lensRow, setLensRow] = useState<HTMLElement | null>(null)
-  const [isTerminalLost, setIsTerminalLost] = useState(false)
-  const isOffline = props.isOffline || isTerminalLost
+  const [terminalWords, setTerminalWords] = useState<string | null>(null)
+  const lineWords = props.isOffline ? 'Reconnecting…' : terminalWords
   const file = usePlace(place => place.file)
 
   useEffect(() => () => endTurn(id), [id])
@@ -189,12 +189,13 @@ export default function SessionScreen(props: SessionScreenProps) {
             <span className="truncate">{name}</span>
           )}
           {session.host && <PhoneHostTag host={session.host} state={session.hostState} />}
-          {isOffline && (
+          {lineWords && (
             <small role="status">
-              <i>· </i>Reconnecting…
+              <i>· </i>
+              {lineWords}
             </small>
           )}
-          {(props.isRefreshing || isOld) && !isOffline && (
+          {(props.isRefreshing || isOld) && !lineWords && (
             <small role="status">
               <Spinner /> Refreshing…
             </small>
@@ -275,7 +276,7 @@ export default function SessionScreen(props: SessionScreenProps) {
                 lensRow={lensRow}
                 startsTyping={isForTyping}
                 isOffline={props.isOffline}
-                onLost={setIsTerminalLost}
+                onWords={setTerminalWords}
                 // An agent that is started by hand leaves the person where they type.
                 onTyping={() => showView(id, 'terminal')}
                 onKeyThatAnswers={() => {

@@ -26,8 +26,8 @@ interface PhoneTerminalProps {
   startsTyping: boolean
   /** The page has lost the Mac, and says so in its header, where there is room for one. */
   isOffline: boolean
-  /** The terminal's own connection was lost, or is there again. */
-  onLost(isLost: boolean): void
+  /** What the header says of the terminal's connection; null when there is nothing to say. */
+  onWords(words: string | null): void
   /** The key bar and the input line have come. */
   onTyping(): void
   /** What goes to the Mac may answer an agent. */
@@ -49,7 +49,7 @@ export default function PhoneTerminal(props: PhoneTerminalProps) {
   return (
     <div className={styles.terminal} data-twk-private="Terminal">
       <TerminalGrid link={link} host={host}>
-        {link && <StatusWords link={link} isOffline={props.isOffline} onLost={props.onLost} />}
+        {link && <StatusWords link={link} isOffline={props.isOffline} onWords={props.onWords} />}
       </TerminalGrid>
       {link && <Controls key={sessionId} {...props} link={link} />}
     </div>
@@ -59,34 +59,38 @@ export default function PhoneTerminal(props: PhoneTerminalProps) {
 interface StatusWordsProps {
   link: TerminalLink
   isOffline: boolean
-  onLost(isLost: boolean): void
+  onWords(words: string | null): void
 }
 
-function StatusWords({ link, isOffline, onLost }: StatusWordsProps) {
-  const isLost = useStore(link.state, wasLost)
-  const words = useStore(link.state, stateWords)
-  const tellLost = useEffectEvent(onLost)
+/** Over the terminal stands only what is more than a moment's word, or has no header to stand in. */
+function StatusWords({ link, isOffline, onWords }: StatusWordsProps) {
+  const own = useStore(link.state, ownWords)
+  const passing = useStore(link.state, passingWords)
+  const tell = useEffectEvent(onWords)
   useEffect(() => {
-    tellLost(isLost)
-    return () => tellLost(false)
-  }, [isLost])
-  const isAway = isOffline || isLost
-  if (!words && !isAway) return null
+    tell(passing)
+    return () => tell(null)
+  }, [passing])
+  const inHeader = isOffline ? LOST : passing
+  if (!own && !inHeader) return null
   return (
-    <p className={styles.status} data-of-page={isAway || undefined} role="status">
-      {isAway ? 'Reconnecting…' : words}
+    <p className={styles.status} data-in-header={inHeader !== null || undefined} role="status">
+      {inHeader ?? own}
     </p>
   )
 }
 
-const wasLost = ({ status, size }: TerminalState) =>
-  status === 'closed' || (status === 'connecting' && size !== null)
+const LOST = 'Reconnecting…'
 
-function stateWords({ status, sending }: TerminalState): string | null {
-  if (status === 'exited') return 'The shell in this session has exited.'
-  if (status === 'connecting') return 'Connecting…'
-  if (sending === null) return null
+function passingWords({ status, size, sending }: TerminalState): string | null {
+  if (status === 'closed' || (status === 'connecting' && size !== null)) return LOST
+  if (status !== 'live' || sending === null) return null
   return sending === 'scrolling' ? 'Scrolling…' : 'Sending…'
+}
+
+function ownWords({ status }: TerminalState): string | null {
+  if (status === 'exited') return 'The shell in this session has exited.'
+  return status === 'connecting' ? 'Connecting…' : null
 }
 
 /** What the Mac refused, and what types into the terminal. */
