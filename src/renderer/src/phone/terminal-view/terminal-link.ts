@@ -33,7 +33,7 @@ const STABLE_MS = 10_000
 const NOTICE_MS = 4000
 /** What takes longer to the Mac isn't typed: something else may be on the screen by then. */
 const FRESH_MS = 3000
-const NOT_CONNECTED = `No connection to the ${computerWord}, so this was not typed.`
+const NOT_CONNECTED = `There was no connection to the ${computerWord}, so this was not typed.`
 const ARROW = /^\x1b[[O][A-D]$/
 const RESET = '\x1bc'
 const LEAVE_OTHER_SCREEN = '\x1b[?47l'
