@@ -38,17 +38,18 @@ registerWorker()
 keepDraftsInPage()
 
 /** The Board, the memo and a file lie over it. */
-const inSight = ({ sessionId, panel, memo, file }: Place) =>
-  panel === null && memo === null && file === null ? sessionId : null
+const inSight = ({ sessionId, view, panel, memo, file }: Place) =>
+  sessionId !== null && panel === null && memo === null && file === null
+    ? { sessionId, view: view ?? lensOf(sessionId) }
+    : null
 
 const mac = new Mac({ getMe, getSessions, getLastWordsAt }, () => inSight(usePlace.getState()))
-const noteLeft = (place: Place) => {
-  const left = inSight(place)
-  if (left) mac.wentOutOfSight(left, place.view ?? lensOf(left))
-}
 usePlace.subscribe((place, before) => {
-  if (inSight(place) !== inSight(before)) noteLeft(before)
+  const [now, left] = [inSight(place), inSight(before)]
+  if (now?.sessionId !== left?.sessionId || now?.view !== left?.view) mac.sightChanged(left)
 })
-document.addEventListener('visibilitychange', () => document.hidden && noteLeft(usePlace.getState()))
+document.addEventListener('visibilitychange', () => {
+  if (document.hidden) mac.sightChanged(inSight(usePlace.getState()))
+})
 
 createRoot(document.getElementById('root')!).render(<PhoneApp mac={mac} />)

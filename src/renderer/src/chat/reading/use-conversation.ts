@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import { asHeard, type HeardState } from './as-heard'
 import { ConversationReader } from './conversation-reader'
 import { withHeldTurns } from './held-turns'
 
@@ -12,8 +13,16 @@ interface Held {
   isOld?: boolean
 }
 
-/** A session's conversation as it stands; null until it was read. `refresh` reads it once more. */
-export function useConversation(transport: ChatTransport, sessionId: string, limit: number) {
+/**
+ * A session's conversation as it stands; null until it was read. `refresh` reads it once more. `heard` is for one from before,
+ * which is shown until then.
+ */
+export function useConversation(
+  transport: ChatTransport,
+  sessionId: string,
+  limit: number,
+  heard?: HeardState,
+) {
   const [held, setHeld] = useState<Held | null>(() => {
     const snapshot = transport.lastConversation?.(sessionId)
     return snapshot ? { transport, sessionId, snapshot, isOld: true } : null
@@ -32,5 +41,12 @@ export function useConversation(transport: ChatTransport, sessionId: string, lim
   }, [transport, sessionId, limit])
   const refresh = useCallback(() => reader.current?.read(), [])
   const isCurrent = held?.transport === transport && held.sessionId === sessionId
-  return { snapshot: isCurrent ? held.snapshot : null, isOld: held?.isOld === true, refresh }
+  const own = isCurrent ? held.snapshot : null
+  const isOld = held?.isOld === true
+  const { state, question } = heard ?? {}
+  const snapshot = useMemo(
+    () => (own && isOld ? asHeard(own, state, question) : own),
+    [own, isOld, state, question],
+  )
+  return { snapshot, isOld, refresh }
 }

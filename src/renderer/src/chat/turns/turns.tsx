@@ -12,6 +12,9 @@ import styles from './turns.module.css'
 
 interface TurnsProps extends Pick<ChatTurnProps, 'foldWork' | 'onFork' | 'onOpenThread'> {
   snapshot: ConversationSnapshot
+  working: boolean
+  /** The agent waits for the person. */
+  waiting: boolean
   /** The number of each answer; null unless the whole conversation is loaded. */
   answerNumbers: ReadonlyMap<ConversationTurn, number> | null
   onShowEarlier(): void
@@ -37,8 +40,8 @@ interface TurnsProps extends Pick<ChatTurnProps, 'foldWork' | 'onFork' | 'onOpen
 const SCREENFUL = 8
 
 /** A conversation from its first loaded turn to its last. */
-export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps) {
-  const { turns, agent, working, prompt, sessionId, sessionName } = snapshot
+export function Turns({ snapshot, working, waiting, answerNumbers, threads, ...props }: TurnsProps) {
+  const { turns, agent, sessionId, sessionName } = snapshot
   const { hiddenTurns, apiReplies, hideOtherSessions, onlyMine } = props
   const groups = useThreadGroups(threads)
   const first = firstPlace(snapshot)
@@ -71,7 +74,7 @@ export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps
             last={index === turns.length - 1}
             // Only the last turn can be at work: the others stay as they are.
             working={working && index === turns.length - 1}
-            waiting={prompt !== null && index === turns.length - 1}
+            waiting={waiting && index === turns.length - 1}
             agent={agent ?? 'claude'}
             foldWork={props.foldWork}
             onFork={canFork ? onFork : undefined}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ChatPreferences } from '../../../../shared/conversation/preferences'
+import type { HeardState } from '../reading/as-heard'
 
 /** The chords of what a chat does, for its tooltips. */
 export interface ChatKeys {
@@ -24,6 +25,8 @@ export interface ChatViewProps {
   readOnly?: boolean
   /** The line to the computer is broken, which the page says elsewhere. */
   isOffline?: boolean
+  /** For a page that shows a conversation as it was until it is read again: what it knows of the agent meanwhile. */
+  heard?: HeardState
   /** Back closes a picture that lies over everything. It is told how, and answers what goes back. */
   layOver?(close: () => void): () => void
   canOpenFiles?: boolean

@@ -2,7 +2,7 @@ import type { Ref } from 'react'
 import { hasEndedTurn } from '../../../../shared/conversation/work'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
-import { Elapsed } from '../activity/elapsed'
+import { ClocksStand, Elapsed } from '../activity/elapsed'
 import { sendKeyName } from '../composer/keys'
 import { QueuedMessages, type QueueHandle } from '../queue/queued-messages'
 import { TextButton } from '../text-button'
@@ -44,7 +44,7 @@ export function Conversation({
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
   const isForQueue = (message: SentMessage) => snapshot !== null && isBehindQueue(message, snapshot.queued)
   return (
-    <>
+    <ClocksStand value={chat.isOld}>
       {view.lead}
       <MainContent chat={chat} view={view} {...turns} />
       <SentMessages messages={sending.waiting.filter(message => !isForQueue(message))} now={sending.now} />
@@ -85,7 +85,7 @@ export function Conversation({
           {!touch && !readOnly && !inPanel && <small>Esc stops</small>}
         </div>
       )}
-    </>
+    </ClocksStand>
   )
 }
 
@@ -113,6 +113,8 @@ function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) 
     <Turns
       {...turns}
       snapshot={snapshot}
+      working={chat.working}
+      waiting={chat.waiting}
       answerNumbers={chat.answerNumbers}
       foldWork={preferences?.foldWork !== false}
       onShowEarlier={onShowEarlier}

@@ -19,14 +19,14 @@ export type Chat = ReturnType<typeof useChat>
 
 /** A session's conversation as its chat shows it, and what the person does in it. */
 export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: number; isWriting: boolean }) {
-  const { sessionId, transport: base, forkedAt, preferences } = props
+  const { sessionId, transport: base, forkedAt, preferences, heard } = props
   /** A command that shows something in the terminal, while the person is busy here. */
   const [waitingCommand, setWaitingCommand] = useState<string | null>(null)
   const onOpenTerminal = useSteady((command: string) => {
     if (isWriting) setWaitingCommand(command)
     else props.onOpenTerminal(command)
   })!
-  const { snapshot: whole, isOld, refresh } = useConversation(base, sessionId, limit)
+  const { snapshot: whole, isOld, refresh } = useConversation(base, sessionId, limit, heard)
   const snapshot = useMemo(
     () =>
       whole && forkedAt !== undefined
@@ -43,7 +43,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
   useEffect(() => (isAsking ? () => setWaitingCommand(null) : undefined), [isAsking])
 
   const sending = useSending({ sessionId, transport, snapshot, onOpenTerminal, refresh })
-  const working = useWorking(snapshot, isOld)
+  const working = useWorking(snapshot)
   const stopping = useStopping({
     sessionId,
     transport,
@@ -72,6 +72,9 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     agentName: agentName(agent),
     // It may seem to go on between two steps, but none comes after that.
     working: working && (!isTakenBack || snapshot?.working === true),
+    waiting: isAsking || (isOld && heard?.state === 'waiting'),
+    /** Nobody knows how long it has been at that. */
+    isOld: isOld || props.isOffline === true,
     isTakenBack,
     sending,
     stopping,

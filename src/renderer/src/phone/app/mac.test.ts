@@ -1,13 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PhoneMeResponse } from '../../../../shared/phone/api'
-import type { PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { NoAnswer, PhoneApiError } from '../requests/client'
 import { onConnectionReturn, tellAnswer } from '../requests/page-return'
+import type { ChatReading, InSight } from './known-sessions'
 import { Mac } from './mac'
 
+type Requests = ConstructorParameters<typeof Mac>[0]
+type List = Awaited<ReturnType<Requests['getSessions']>>
+
 const ME = { access: 'full', role: 'drive', via: 'device' } as PhoneMeResponse
-const list = (name: string) =>
-  ({ sessions: [{ id: name }], sessionFolders: [] }) as unknown as PhoneSessionsResponse
+const list = (name: string) => ({ sessions: [{ id: name }], sessionFolders: [] }) as unknown as List
 
 let page: EventTarget & { hidden: boolean }
 
@@ -22,7 +24,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 /** One whose sessions have said nothing. */
-const macWith = (requests: Partial<ConstructorParameters<typeof Mac>[0]>, inSight?: () => string | null) =>
+const macWith = (requests: Partial<Requests>, inSight?: () => InSight | null) =>
   new Mac(
     {
       getMe: async () => ME,
@@ -57,8 +59,8 @@ test('an unreachable Mac is asked again by itself, but not while nobody looks', 
 })
 
 test('an older list never takes the place of a newer one', async () => {
-  const answers: ((data: PhoneSessionsResponse) => void)[] = []
-  const getSessions = () => new Promise<PhoneSessionsResponse>(resolve => answers.push(resolve))
+  const answers: ((data: List) => void)[] = []
+  const getSessions = () => new Promise<List>(resolve => answers.push(resolve))
   const mac = macWith({ getSessions })
   mac.start()
   await pass(3000)
@@ -70,7 +72,7 @@ test('an older list never takes the place of a newer one', async () => {
 })
 
 test('a list that was asked for before a change doesn’t take that back', async () => {
-  let answer = (_data: PhoneSessionsResponse) => {}
+  let answer = (_data: List) => {}
   const getSessions = vi.fn().mockResolvedValue(list('a'))
   const mac = macWith({ getSessions })
   mac.start()
@@ -90,9 +92,8 @@ test('a list that was asked for before a change doesn’t take that back', async
 })
 
 test('a reading that fails behind a newer one tells of a connection, not of the Mac', async () => {
-  const asked: { resolve(data: PhoneSessionsResponse): void; reject(error: Error): void }[] = []
-  const getSessions = () =>
-    new Promise<PhoneSessionsResponse>((resolve, reject) => asked.push({ resolve, reject }))
+  const asked: { resolve(data: List): void; reject(error: Error): void }[] = []
+  const getSessions = () => new Promise<List>((resolve, reject) => asked.push({ resolve, reject }))
   const mac = macWith({ getSessions })
   mac.start()
   await pass(3000)
@@ -111,7 +112,7 @@ test('a slow list is no broken line while the Mac answers others', async () => {
     new Promise<never>((_, reject) => {
       setTimeout(reject, 9000, new NoAnswer())
     })
-  const getSessions = vi.fn<() => Promise<PhoneSessionsResponse>>(slow).mockResolvedValueOnce(list('a'))
+  const getSessions = vi.fn<() => Promise<List>>(slow).mockResolvedValueOnce(list('a'))
   const mac = macWith({ getSessions })
   const isOffline = () => mac.state.getState().isOffline
   mac.start()
@@ -141,70 +142,65 @@ test('a phone that was disconnected learns why', async () => {
 
 /** One session on the Mac, and a person who looks at it or not. */
 function watched() {
-  const there = { state: 'working', doneAt: 0, saidAt: 0, isLineOpen: true }
-  let inSight: string | null = null
+  const there = { state: 'working', question: '', doneAt: 0, saidAt: 0, answeredAt: 10_000, isLineOpen: true }
+  let inSight: InSight | null = null
   const getSessions = async () => {
-    const { state, doneAt } = there
-    return { ...list('a'), sessions: [{ id: 'a', state, ...(state === 'done' && { doneAt }) }] }
+    const { state, question, doneAt, answeredAt } = there
+    const row = { id: 'a', agent: 'claude', state, ...(question && { question }) }
+    return { ...list('a'), sessions: [{ ...row, ...(state === 'done' && { doneAt }) }], answeredAt }
   }
   const getLastWordsAt = vi.fn(async () => {
     if (!there.isLineOpen) throw new NoAnswer()
     return there.saidAt
   })
   const mac = macWith({ getSessions: getSessions as never, getLastWordsAt }, () => inSight)
+  const look = (next: InSight | null) => {
+    const left = inSight
+    inSight = next
+    mac.sightChanged(left)
+  }
+  const row = () => mac.state.getState().sessions!.sessions[0]!
   return {
-    mac,
     getLastWordsAt,
-    look: (next: string | null) => {
-      inSight = next
-    },
+    row,
+    look: (view: InSight['view']) => look({ sessionId: 'a', view }),
     leave: () => {
-      inSight = null
-      mac.wentOutOfSight('a', 'chat')
+      look(null)
+      mac.chatClosed()
     },
+    read: (reading: Partial<ChatReading>) =>
+      mac.chatRead('a', { state: 'idle', saidAt: null, readAt: 0, ...reading }),
     /** What the list then says. */
     list: async (now: Partial<typeof there>) => {
       Object.assign(there, now)
       await mac.readSessions().catch(() => {})
-      const row = mac.state.getState().sessions!.sessions[0]!
-      return `${row.state}${mac.hasSeenEnd(row) ? ', seen' : ''}`
+      await pass(0)
+      return `${row().state}${mac.hasSeenEnd(row()) ? ', seen' : ''}`
     },
   }
 }
 
 test('a session that finished in sight here is not new, until it has finished again', async () => {
-  const { look, list, getLastWordsAt } = watched()
+  const { look, leave, list, getLastWordsAt } = watched()
   expect(await list({ state: 'done', doneAt: 1 })).toBe('done')
   page.hidden = true
-  look('a')
+  look('terminal')
   expect(await list({})).toBe('done')
   page.hidden = false
   expect(await list({})).toBe('idle, seen')
-  look(null)
-  expect(await list({})).toBe('idle, seen')
   expect(await list({ state: 'working' })).toBe('working')
-  expect(await list({ state: 'done', doneAt: 2 })).toBe('done')
-  // It worked while the phone slept.
-  look('a')
+  expect(await list({ state: 'done', doneAt: 2 })).toBe('idle, seen')
+  leave()
   expect(await list({})).toBe('idle, seen')
-  look(null)
   expect(await list({ doneAt: 3 })).toBe('done')
   expect(getLastWordsAt).not.toHaveBeenCalled()
 })
 
-test('the list says at once that an answer is seen which the chat beside it shows', async () => {
-  const { mac, look, list } = watched()
-  expect(await list({ state: 'done', doneAt: 1 })).toBe('done')
-  look('a')
-  mac.wordsShown('a', 1)
-  expect(mac.state.getState().sessions!.sessions[0]!.state).toBe('idle')
-})
-
 test('an answer that was read counts as seen although its agent came to rest later', async () => {
-  const { mac, look, leave, list, getLastWordsAt } = watched()
-  look('a')
+  const { look, leave, read, list, getLastWordsAt } = watched()
+  look('chat')
   expect(await list({ state: 'working' })).toBe('working')
-  mac.wordsShown('a', 1000)
+  read({ state: 'working', saidAt: 1000 })
   leave()
   expect(await list({})).toBe('working')
   // Nobody can tell yet.
@@ -221,4 +217,42 @@ test('an answer that was read counts as seen although its agent came to rest lat
   expect(await list({ state: 'done', doneAt: 2200, saidAt: 2000 })).toBe('done')
   expect(await list({})).toBe('done')
   expect(getLastWordsAt).toHaveBeenCalledTimes(4)
+})
+
+test('an end is new until the chat that tells of it was read', async () => {
+  const { look, leave, read, list, row } = watched()
+  expect(await list({ state: 'done', doneAt: 5000 })).toBe('done')
+  look('chat')
+  expect(await list({})).toBe('done')
+  leave()
+  expect(await list({})).toBe('done')
+  look('chat')
+  read({ readAt: 6000 })
+  expect(row().state).toBe('idle')
+})
+
+test.each<[string, Partial<ChatReading>, object, string]>([
+  ['a chat that is newer', { state: 'waiting' }, { state: 'working', answeredAt: 900 }, 'waiting'],
+  ['a chat that the list can’t know of yet', {}, { state: 'working', answeredAt: 1400 }, 'idle'],
+  ['a list that is newer', {}, { state: 'waiting', question: 'Go?', answeredAt: 1600 }, 'waiting Go?'],
+  [
+    'the next question, which the list has not heard',
+    { state: 'waiting', question: 'Which pages?' },
+    { state: 'waiting', question: 'Which colour?', answeredAt: 900 },
+    'waiting',
+  ],
+  [
+    'the same question in other words',
+    { state: 'waiting', question: 'May I?' },
+    { state: 'waiting', question: 'May I? Reason: tests', answeredAt: 900 },
+    'waiting May I? Reason: tests',
+  ],
+  ['what has ended', { state: 'working' }, { state: 'exited', answeredAt: 900 }, 'exited'],
+  ['an error', {}, { state: 'error', answeredAt: 900 }, 'error'],
+])('a row says what is newest: %s', async (_, reading, listed, says) => {
+  const { look, read, list, row } = watched()
+  await list(listed)
+  look('chat')
+  read({ readAt: 1000, ...reading })
+  expect([row().state, row().question].filter(Boolean).join(' ')).toBe(says)
 })

@@ -5,11 +5,9 @@ import { NoAnswer, PhoneApiError } from '../requests/client'
 import { macTime } from '../requests/mac-clock'
 import { onAnswer, onPageReturn, tellConnectionBack } from '../requests/page-return'
 import { reconnectDelay } from '../requests/repeating'
-import { SeenHere } from './seen-here'
+import { type ChatReading, type InSight, KnownSessions, LIST_LAG_MS } from './known-sessions'
 
 const LIST_POLL_MS = 3000
-/** It says what an agent does a moment after the chat. */
-const LIST_DELAY_MS = 500
 const REFRESH_MIN_MS = 600
 /** The first retry comes after a second. */
 const FIRST_RETRY = 2
@@ -23,11 +21,13 @@ export interface MacState {
   isOffline: boolean
   /** The list is being read after the person was away. */
   isRefreshing: boolean
+  /** The session whose chat stands there as it is now, not as it was some time ago. */
+  readChat: string | null
 }
 
 interface MacRequests {
   getMe(): Promise<PhoneMeResponse>
-  getSessions(): Promise<PhoneSessionsResponse>
+  getSessions(): Promise<PhoneSessionsResponse & { answeredAt: number }>
   getLastWordsAt(sessionId: string): Promise<number | null>
 }
 
@@ -38,11 +38,12 @@ export class Mac {
     sessions: null,
     isOffline: false,
     isRefreshing: false,
+    readChat: null,
   }))
   /** Called with each list of the regular readings. */
   onList: ((sessions: readonly PhoneSessionRow[]) => void) | null = null
 
-  private firstList: Promise<PhoneSessionsResponse> | null = null
+  private firstList: ReturnType<MacRequests['getSessions']> | null = null
   private issued = 0
   private shown = 0
   private retries = 0
@@ -51,14 +52,13 @@ export class Mac {
   /** When it last answered anything. */
   private answeredAt = 0
 
-  private readonly seen: SeenHere
+  private readonly known: KnownSessions
 
-  /** `inSight` is the session that the page shows. */
   constructor(
     private readonly requests: MacRequests,
-    inSight: () => string | null = () => null,
+    inSight: () => InSight | null = () => null,
   ) {
-    this.seen = new SeenHere(inSight, requests.getLastWordsAt)
+    this.known = new KnownSessions(inSight, requests.getLastWordsAt, () => this.showRows())
   }
 
   start(): void {
@@ -107,14 +107,13 @@ export class Mac {
     const number = ++this.issued
     const { firstList } = this
     this.firstList = null
-    const answer = await (firstList ?? this.requests.getSessions())
-    await this.seen.learn(answer.sessions)
+    const { answeredAt, ...sessions } = await (firstList ?? this.requests.getSessions())
     // A newer one is on screen.
     if (number < this.shown) return null
     this.shown = number
-    const rows = this.seen.apply(answer.sessions)
-    this.answered({ sessions: { ...answer, sessions: rows } })
-    return rows
+    this.known.noteList(sessions.sessions, answeredAt)
+    this.answered({ sessions: { ...sessions, sessions: this.known.rows } })
+    return this.known.rows
   }
 
   /** For whoever can do without it: the next regular reading comes soon. */
@@ -122,41 +121,44 @@ export class Mac {
     await this.readSessions().catch(() => {})
   }
 
-  /** Answers once the list knows of it, too. */
-  async agentChanged(): Promise<void> {
-    await new Promise(resolve => setTimeout(resolve, LIST_DELAY_MS))
-    await this.readAgain()
+  /** For what the list says of an agent a moment later. */
+  readonly readSoon = (): void => void setTimeout(() => void this.readAgain(), LIST_LAG_MS)
+
+  readonly chatAsked = (reading: Promise<unknown>): void => this.known.noteChatAsked(reading)
+
+  /** The open chat was read. */
+  readonly chatRead = (sessionId: string, reading: ChatReading): void => {
+    if (this.known.noteChat(sessionId, reading)) this.readSoon()
   }
 
-  wordsShown(sessionId: string, saidAt: number): void {
-    this.seen.noteWords(sessionId, saidAt)
-    const { sessions } = this.state.getState()
-    const isNew = sessions?.sessions.some(({ id, state }) => id === sessionId && state === 'done')
-    // The list may stand beside the chat.
-    if (isNew) {
-      this.state.setState({ sessions: { ...sessions!, sessions: this.seen.apply(sessions!.sessions) } })
-    }
-  }
+  readonly chatClosed = (): void => this.known.noteChatClosed()
 
-  /** The page shows the session no more, or nobody looks at the page. */
-  wentOutOfSight(sessionId: string, view: 'chat' | 'terminal'): void {
-    this.seen.noteLeft(sessionId, view === 'terminal' ? macTime(Date.now()) : undefined)
+  /** The page shows something else than before, or nobody looks at it. */
+  sightChanged(left: InSight | null): void {
+    this.known.noteSight(left, macTime(Date.now()))
   }
 
   /** The person has read on this phone how the session's last turn ended. */
   hasSeenEnd(row: PhoneSessionRow): boolean {
-    return this.seen.isSeen(row)
+    return this.known.isSeen(row)
   }
 
   /** Changes the list at once, as the Mac now has it. Readings that are on their way may not know of it yet. */
-  change(change: (rows: PhoneSessionRow[]) => PhoneSessionRow[]): void {
+  change(change: (rows: readonly PhoneSessionRow[]) => PhoneSessionRow[]): void {
     this.shown = ++this.issued
-    const { sessions } = this.state.getState()
-    if (sessions) this.state.setState({ sessions: { ...sessions, sessions: change(sessions.sessions) } })
+    this.known.change(change)
   }
 
   readonly renamed = (id: string, name: string): void =>
     this.change(rows => rows.map(row => (row.id === id ? { ...row, name } : row)))
+
+  private showRows(): void {
+    const { rows, readChat } = this.known
+    this.state.setState(({ sessions }) => ({
+      readChat,
+      sessions: sessions && { ...sessions, sessions: rows },
+    }))
+  }
 
   private isIn(): boolean {
     return this.state.getState().me?.access === 'full'

@@ -75,7 +75,7 @@ export function PhoneApp({ mac }: { mac: Mac }) {
 const defaultView = ({ id, agent }: PhoneSessionRow) => (agent ? lensOf(id) : null)
 
 function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
-  const { sessions, isOffline, isRefreshing } = useStore(mac.state)
+  const { sessions, isOffline, isRefreshing, readChat } = useStore(mac.state)
   const { sessionId, view, panel, file } = usePlace()
   const isWide = useWide()
   const settings = usePhoneChatSettings()
@@ -158,6 +158,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
               waitingElsewhere={waiting}
               isOffline={isOffline}
               isRefreshing={isRefreshing}
+              isRead={readChat === open.id}
               preferences={chatPreferences(me, settings)}
               onOpenSession={openId}
               isRelatedOpen={panel === RELATED_ENTRY}

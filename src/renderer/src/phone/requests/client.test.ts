@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { PHONE_CLOCK_HEADER } from '../../../../shared/phone/api'
 import { askFor, chatPath, NoAnswer, PhoneApiError, read } from './client'
 
 afterEach(() => {
@@ -7,7 +8,10 @@ afterEach(() => {
 })
 
 const answer = (status: number, body: string) =>
-  vi.stubGlobal('fetch', async () => new Response(body, { status }))
+  vi.stubGlobal(
+    'fetch',
+    async () => new Response(body, { status, headers: { [PHONE_CLOCK_HEADER]: '7000' } }),
+  )
 const outcome = (request: Promise<unknown>) =>
   request.catch(error =>
     error instanceof PhoneApiError ? [error.status, error.code, error.message] : error.constructor,
@@ -17,7 +21,7 @@ const LOGIN_PAGE = '<html>Welcome to our hotel</html>'
 const REVOKED = '{"status":"rejected","error":"revoked","message":"Disconnected."}'
 
 test.each([
-  ['a good answer', 200, '{"sessions":[]}', { sessions: [] }],
+  ['a good answer', 200, '{"sessions":[]}', { sessions: [], answeredAt: 7000 }],
   ['one without the fields', 200, '{"status":"rejected","message":"No."}', [200, 'error', 'No.']],
   ['a disconnected phone', 401, REVOKED, [401, 'revoked', 'Disconnected.']],
   [

@@ -33,7 +33,12 @@ const POLL_ANSWER_MS = 9000
 
 type JsonObject = Readonly<Record<string, unknown>>
 
-interface Exchange {
+interface Answered {
+  /** When the Mac answered, by its clock. */
+  answeredAt: number
+}
+
+interface Exchange extends Answered {
   status: number
   isGood: boolean
   /** Null for what is no JSON object. */
@@ -47,12 +52,14 @@ async function exchange(path: string, init?: RequestInit): Promise<Exchange> {
     throw signal.aborted ? new NoAnswer() : error
   })
   const clock = response.headers.get(PHONE_CLOCK_HEADER)
-  noteMacClock(Number(clock ?? NaN), askedAt)
+  const answeredAt = Number(clock ?? NaN)
+  noteMacClock(answeredAt, askedAt)
   const body: unknown = await response.json().catch(() => null)
   if (clock !== null && body !== null) tellAnswer()
   return {
     status: response.status,
     isGood: response.ok,
+    answeredAt,
     body: typeof body === 'object' && !Array.isArray(body) ? (body as JsonObject | null) : null,
   }
 }
@@ -79,10 +86,10 @@ export async function read<Answer extends object>(
   path: string,
   fields: readonly (keyof Answer & string)[],
   init?: RequestInit,
-): Promise<Answer> {
+): Promise<Answer & Answered> {
   const answer = await exchange(path, init)
   const hasFields = answer.body !== null && fields.every(field => Object.hasOwn(answer.body!, field))
-  if (answer.isGood && hasFields) return answer.body as Answer
+  if (answer.isGood && hasFields) return { ...(answer.body as Answer), answeredAt: answer.answeredAt }
   throw refusal(answer)
 }
 

@@ -1,4 +1,3 @@
-import { create } from 'zustand'
 import type { ConversationChanges } from '../../../../shared/conversation/changes'
 import type { AttachResult } from '../../../../shared/conversation/chat-result'
 import type { BackgroundTasks, ChatFile, ChatTransport } from '../../../../shared/conversation/chat-transport'
@@ -8,6 +7,8 @@ import { hasEndedTurn, lastWordsAt } from '../../../../shared/conversation/work'
 import type { PhoneChatEvent } from '../../../../shared/phone/api'
 import { errorWords } from '../../../../shared/text/error-words'
 import { ConversationReads } from '../../chat/reading/conversation-reads'
+import type { ChatReading } from '../app/known-sessions'
+import type { Mac } from '../app/mac'
 import { openWebAddress } from '../open-web-address'
 import { askFor, chatPath, jsonPost, read } from '../requests/client'
 import { LiveSocket } from '../requests/live-socket'
@@ -96,8 +97,8 @@ function keepShown(sessionId: string, snapshot: ConversationSnapshot): void {
   if (lastShown.size > MAX_LAST_SHOWN) lastShown.delete(oldest!)
 }
 
-/** Those whose question the list knew, too, when the chat was left. */
-const leftAsking = new Set<string>()
+/** The conversation can be shown before it was read. */
+export const isRemembered = (sessionId: string) => lastShown.has(sessionId)
 
 /** For whoever may just have answered it in the terminal. */
 export function forgetQuestion(sessionId: string): void {
@@ -107,90 +108,62 @@ export function forgetQuestion(sessionId: string): void {
 
 const lastThreads = new Map<string, ChatThread[]>()
 
-const MOMENT_MS = 500
-
-/** The conversation that is shown as it was when the page last had it, for longer than a moment now. */
-export const useOldConversation = create<{ sessionId: string | null }>(() => ({ sessionId: null }))
-
 type FileOpener = (sessionId: string, path: string, line?: number) => void
 
-export type ChatActivity = 'working' | 'waiting' | 'idle'
-
-function activityIn({ working, prompt, turns }: ConversationSnapshot): ChatActivity | null {
+function stateIn({ working, prompt, turns }: ConversationSnapshot): ChatReading['state'] {
   if (prompt) return 'waiting'
-  if (working) return 'working'
   const last = turns.at(-1)
-  return last && hasEndedTurn(last) ? 'idle' : null
+  // Its screen may show work for a moment longer.
+  if (last && hasEndedTurn(last)) return 'idle'
+  return working ? 'working' : null
 }
 
-/** Hears of the chats that are shown. */
-export interface ChatListener {
-  /** What its agent does: first when the chat was read, then with each change. Null between two steps, where it may rest. */
-  agentChanged(sessionId: string, activity: ChatActivity | null): void
-  /** Its last words were said then, by the Mac's clock. */
-  wordsShown(sessionId: string, saidAt: number): void
-}
-
-/** Whether the agent waits for the person, as the list knows it. */
-type AskingReader = (sessionId: string) => boolean
+/** Hears of the chat that is shown. */
+export type ChatListener = Pick<Mac, 'chatAsked' | 'chatRead' | 'chatClosed'>
 
 /** How the phone's chats reach their conversations. */
-export function createPhoneChatTransport(
-  onOpenFile: FileOpener,
-  listener: ChatListener,
-  isAsking: AskingReader,
-): ChatTransport {
-  const reads = new ConversationReads((sessionId, limit, known) =>
-    read<ConversationChanges>(
+export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatListener): ChatTransport {
+  let readAt = 0
+  const reads = new ConversationReads(async (sessionId, limit, known) => {
+    const { answeredAt, ...changes } = await read<ConversationChanges>(
       chatPath(sessionId, 'conversation'),
       ['turnIds', 'changed'],
       jsonPost({ limit, known }),
-    ),
-  )
+    )
+    readAt = answeredAt
+    return changes
+  })
   /** The conversations that the page shows. */
   const shown = new Map<string, string | undefined>()
-  /** Those that it shows from memory until they are read. */
-  const old = new Set<string>()
-  /** What each agent does, and asks: the list says both. */
-  const told = new Map<string, string>()
-  const noteRead = (sessionId: string, snapshot: ConversationSnapshot) => {
-    const saidAt = lastWordsAt(snapshot.turns)
-    if (saidAt !== null) listener.wordsShown(sessionId, saidAt)
-    const activity = activityIn(snapshot)
-    const now = `${activity} ${snapshot.prompt?.question ?? ''}`
-    const before = told.get(sessionId)
-    told.set(sessionId, now)
-    if (now !== before) listener.agentChanged(sessionId, activity)
-  }
+  let openId: string | null = null
   const threadListeners = new Map<string, Set<() => void>>()
   const tellThreads = (sessionId: string) => {
     for (const listener of [...(threadListeners.get(sessionId) ?? [])]) listener()
   }
   return {
     getConversation: async (sessionId, limit) => {
-      const sign = setTimeout(
-        () => old.has(sessionId) && useOldConversation.setState({ sessionId }),
-        MOMENT_MS,
-      )
-      const snapshot = (await reads.read(sessionId, limit).finally(() => clearTimeout(sign)))!
-      old.delete(sessionId)
-      useOldConversation.setState(state => (state.sessionId === sessionId ? { sessionId: null } : state))
+      const reading = reads.read(sessionId, limit)
+      if (sessionId === openId) listener.chatAsked(reading)
+      const snapshot = (await reading)!
       shown.set(sessionId, snapshot.conversation)
+      if (sessionId !== openId) return snapshot
       keepShown(sessionId, snapshot)
-      noteRead(sessionId, snapshot)
+      const { prompt, turns } = snapshot
+      listener.chatRead(sessionId, {
+        state: stateIn(snapshot),
+        ...(prompt && { question: prompt.question }),
+        saidAt: lastWordsAt(turns),
+        readAt,
+      })
       return snapshot
     },
     lastConversation: sessionId => {
-      // It may have been answered anywhere since. A list that never knew of it is only late.
-      if (leftAsking.has(sessionId) && !isAsking(sessionId)) forgetQuestion(sessionId)
       const snapshot = lastShown.get(sessionId)
-      if (snapshot) {
-        shown.set(sessionId, snapshot.conversation)
-        old.add(sessionId)
-      }
+      if (snapshot) shown.set(sessionId, snapshot.conversation)
       return snapshot
     },
     subscribe(sessionId, onChange) {
+      openId = sessionId
       const unwatch = reads.watch(sessionId)
       const socket = new LiveSocket(chatPath(sessionId, 'events'), {
         stableMs: 0,
@@ -209,8 +182,8 @@ export function createPhoneChatTransport(
       })
       socket.renew()
       return () => {
-        if (isAsking(sessionId)) leftAsking.add(sessionId)
-        else leftAsking.delete(sessionId)
+        openId = null
+        listener.chatClosed()
         socket.end()
         unwatch()
       }

@@ -13,7 +13,6 @@ import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phon
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { sendChatCommand } from '../../chat/chat-commands'
 import { carryDraft, endTurn } from '../../chat/hand-off/carry-draft'
-import { useSteady } from '../../chat/steady'
 import { ChatView } from '../../chat/view/chat-view'
 import { Button, IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
@@ -40,11 +39,11 @@ import {
 import { PhoneRenameBar } from '../list/rename-bar'
 import { PhoneHostTag, SessionDot } from '../list/session-marks'
 import {
-  type ChatActivity,
+  type ChatListener,
   createPhoneChatTransport,
   forgetQuestion,
+  isRemembered,
   PHONE_CHAT_TURN_PAGE,
-  useOldConversation,
 } from './phone-transport'
 import styles from './session-screen.module.css'
 
@@ -64,13 +63,15 @@ interface SessionScreenProps {
   waitingElsewhere: number
   isOffline: boolean
   isRefreshing: boolean
+  /** The chat shows what was just read, not what it showed some time ago. */
+  isRead: boolean
   preferences: ChatPreferences
   isRelatedOpen: boolean
   threads: readonly PhoneSessionRow[]
   stateOf(sessionId: string): PhoneSessionState | undefined
   onMenu(): void
   /** It stays the same object. */
-  listener: Pick<Mac, 'agentChanged' | 'wordsShown'>
+  listener: ChatListener & Pick<Mac, 'readSoon'>
   onRenamed(id: string, name: string): void
   onSessionLink(link: string): void
   onOpenSession(sessionId: string): void
@@ -80,30 +81,19 @@ interface SessionScreenProps {
 /** One session, as a chat or as its terminal, with what belongs to it. */
 export default function SessionScreen(props: SessionScreenProps) {
   const { session, role, listener } = props
-  const isAsking = useSteady((sessionId: string) => props.stateOf(sessionId) === 'waiting')!
   const { id, name, agent } = session
   const isDriving = role === 'drive'
   const view = agent ? props.lens : 'terminal'
   const isTouch = useMemo(() => matchMedia('(pointer: coarse)').matches, [])
-  /** What the chat has just heard of its agent, until the list knows. */
-  const [change, setChange] = useState<{ activity: ChatActivity | null } | null>(null)
   const transport = useMemo(
     () =>
       createPhoneChatTransport(
         (sessionId, path, line) => openFile({ sessionId, path, ...(line !== undefined && { line }) }),
-        {
-          wordsShown: (sessionId, saidAt) => listener.wordsShown(sessionId, saidAt),
-          agentChanged: (sessionId, now) => {
-            const change = { activity: now }
-            if (sessionId === id) setChange(change)
-            listener.agentChanged().then(() => setChange(last => (last === change ? null : last)))
-          },
-        },
-        isAsking,
+        listener,
       ),
-    [listener, id, isAsking],
+    [listener],
   )
-  const isOld = useOldConversation(({ sessionId }) => sessionId === id) && view === 'chat'
+  const isOld = view === 'chat' && !props.isRead && isRemembered(id)
   const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
   const [isRenaming, setIsRenaming] = useState(false)
   /** The command that the chat opened the terminal for. */
@@ -118,7 +108,6 @@ export default function SessionScreen(props: SessionScreenProps) {
 
   useEffect(() => () => endTurn(id), [id])
   const choose = (next: SessionView) => {
-    setChange(null)
     if (next === 'chat') setPeek(null)
     rememberLens(id, next)
     // What was chosen lies below the memo.
@@ -173,9 +162,7 @@ export default function SessionScreen(props: SessionScreenProps) {
           </IconButton>
         )}
         <div className={styles.name}>
-          <SessionDot
-            state={view === 'chat' ? stateInChat(session.state, change?.activity ?? null) : session.state}
-          />
+          <SessionDot state={session.state} />
           {isDriving ? (
             <button
               type="button"
@@ -196,7 +183,7 @@ export default function SessionScreen(props: SessionScreenProps) {
             </small>
           )}
           {(props.isRefreshing || isOld) && !lineWords && (
-            <small role="status">
+            <small role="status" className={props.isRefreshing ? undefined : styles.late}>
               <Spinner /> Refreshing…
             </small>
           )}
@@ -242,6 +229,7 @@ export default function SessionScreen(props: SessionScreenProps) {
               preferences={props.preferences}
               readOnly={!isDriving}
               isOffline={props.isOffline}
+              heard={session}
               canOpenFiles={isDriving}
               turnPage={PHONE_CHAT_TURN_PAGE}
               isThread={session.thread === true}
@@ -281,7 +269,7 @@ export default function SessionScreen(props: SessionScreenProps) {
                 onTyping={() => showView(id, 'terminal')}
                 onKeyThatAnswers={() => {
                   forgetQuestion(id)
-                  void listener.agentChanged()
+                  listener.readSoon()
                 }}
               />
             </Suspense>
@@ -316,13 +304,6 @@ export default function SessionScreen(props: SessionScreenProps) {
       </Suspense>
     </main>
   )
-}
-
-/** What the list says of a session whose chat may know better. */
-function stateInChat(listed: PhoneSessionState, activity: ChatActivity | null): PhoneSessionState {
-  const isOver = listed === 'stopped' || listed === 'exited'
-  const hasFailed = listed === 'error' && activity === 'idle'
-  return isOver || hasFailed ? listed : (activity ?? listed)
 }
 
 const memoTitle = (pages: number | undefined) =>
