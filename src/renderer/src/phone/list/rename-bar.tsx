@@ -29,7 +29,12 @@ export function PhoneRenameBar({ sessionId, name, onDone, onCancel }: PhoneRenam
   const [isSaving, setIsSaving] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
   const typed = trimName(text)
-  useClosedByBack(onCancel)
+  const isGivenUp = useRef(false)
+  const giveUp = () => {
+    isGivenUp.current = true
+    onCancel()
+  }
+  useClosedByBack(giveUp)
   useLayoutEffect(() => {
     field.current!.focus()
     field.current!.select()
@@ -50,7 +55,12 @@ export function PhoneRenameBar({ sessionId, name, onDone, onCancel }: PhoneRenam
     setProblem(null)
     try {
       const path = sessionPath(PHONE_API.rename, sessionId)
-      const answer = await changeAtOnce<{ name: string }>(path, { name: typed }, ['name'])
+      const answer = await changeAtOnce<{ name: string }>(
+        path,
+        { name: typed },
+        ['name'],
+        () => isGivenUp.current,
+      )
       onDone(answer.name)
     } catch (error) {
       setProblem(renameProblem(error))
@@ -70,13 +80,13 @@ export function PhoneRenameBar({ sessionId, name, onDone, onCancel }: PhoneRenam
         onKeyDown={event => {
           if (event.key !== 'Escape') return
           event.stopPropagation()
-          onCancel()
+          giveUp()
         }}
       />
       <IconButton type="submit" title="Save name" disabled={isSaving || typed === ''}>
         {isSaving ? <Spinner label="Saving" /> : <Check size={20} />}
       </IconButton>
-      <IconButton title="Cancel" onClick={onCancel}>
+      <IconButton title="Cancel" onClick={giveUp}>
         <X size={20} />
       </IconButton>
       {problem && <FieldNote isProblem>{problem}</FieldNote>}

@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers())
 const outcome = (asked: Promise<unknown>) => asked.catch(error => error.constructor)
 
 /** Asks a Mac that answers nothing, for ten seconds. Each attempt lasts until it is ended. */
-function askInVain() {
+function askInVain(isGivenUp?: () => boolean) {
   const attempts: { begun: number; ended?: number }[] = []
   const ask = (signal: AbortSignal) => {
     const attempt: (typeof attempts)[number] = { begun: Date.now() }
@@ -25,7 +25,7 @@ function askInVain() {
     )
   }
   const until = Date.now() + 10_000
-  return { attempts, until, result: outcome(repeatUntilAnswered(ask, until, 4000)) }
+  return { attempts, until, result: outcome(repeatUntilAnswered(ask, until, 4000, isGivenUp)) }
 }
 
 test('no attempt begins or goes on after its time', async () => {
@@ -46,6 +46,16 @@ test('a phone that slept asks for nothing that it wanted before', async () => {
   vi.setSystemTime(Date.now() + 600_000)
   await vi.advanceTimersByTimeAsync(250)
   expect([await result, attempts.length]).toEqual([NoAnswer, 1])
+})
+
+test('what the person has given up is asked for no more', async () => {
+  let isGivenUp = false
+  const { attempts, result } = askInVain(() => isGivenUp)
+  await vi.advanceTimersByTimeAsync(1000)
+  isGivenUp = true
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([await result, attempts.length]).toEqual([NoAnswer, 1])
+  expect(attempts[0]!.ended).toBeLessThanOrEqual(attempts[0]!.begun + 1250)
 })
 
 test('what the Mac refuses isn’t asked for again', async () => {

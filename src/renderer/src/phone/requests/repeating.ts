@@ -21,19 +21,20 @@ export const actingPost = (body: object, until: number, requestId: string = newR
   jsonPost({ ...body, requestId, until: macTime(until) })
 
 /**
- * Asks until the Mac answers, or until that moment. Whatever is asked must carry a `requestId`, and each attempt ends with
- * its signal.
+ * Asks until the Mac answers, or until that moment, or until the person wants it no more. Whatever is asked must carry a
+ * `requestId`, and each attempt ends with its signal.
  */
 export async function repeatUntilAnswered<Answer>(
   ask: (signal: AbortSignal) => Promise<Answer>,
   until: number,
   attemptMs = ANSWER_MS,
+  isGivenUp = () => false,
 ): Promise<Answer> {
-  for (let retry = 0; Date.now() < until; retry++) {
+  for (let retry = 0; Date.now() < until && !isGivenUp(); retry++) {
     const attempt = new AbortController()
     const end = Math.min(Date.now() + attemptMs, until)
     // Other timers stand still while a phone sleeps, and would let it go on afterwards.
-    const timer = setInterval(() => Date.now() >= end && attempt.abort(), LOOK_MS)
+    const timer = setInterval(() => (Date.now() >= end || isGivenUp()) && attempt.abort(), LOOK_MS)
     try {
       return await ask(attempt.signal)
     } catch (error) {
@@ -81,8 +82,10 @@ export function changeAtOnce<Answer extends object>(
   path: string,
   body: object,
   fields: readonly (keyof Answer & string)[],
+  isGivenUp?: () => boolean,
 ): Promise<Answer> {
   const until = Date.now() + AT_ONCE_MS
   const request = actingPost(body, until)
-  return repeatUntilAnswered(signal => read<Answer>(path, fields, { ...request, signal }), until)
+  const ask = (signal: AbortSignal) => read<Answer>(path, fields, { ...request, signal })
+  return repeatUntilAnswered(ask, until, ANSWER_MS, isGivenUp)
 }
