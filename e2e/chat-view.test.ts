@@ -1,6 +1,7 @@
 import type { Page, Point } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ConversationSnapshot } from '../src/shared/conversation/snapshot'
+import type { TurnPart } from '../src/shared/conversation/turns'
 import { eventually } from '../test/eventually'
 import { hindrances } from './hindrances'
 import { openPiecePage, type PiecePage } from './piece-page'
@@ -53,15 +54,17 @@ const topOf = (turn: number) =>
   )
 
 /** The agent says one thing more. */
-const say = (text: string) =>
-  page.evaluate(async text => {
+const say = (text: string) => add({ kind: 'text', text })
+
+const add = (part: TurnPart) =>
+  page.evaluate(async part => {
     const { conversation: example } = globalThis as unknown as {
       conversation: { getConversation(id: string, limit: number): Promise<ConversationSnapshot> }
     }
     const { turns } = await example.getConversation('any', 10_000)
     const ts = new Date().toISOString()
-    conversation.change({ turns: [...turns, { role: 'assistant', ts, parts: [{ kind: 'text', text }] }] })
-  }, text)
+    conversation.change({ turns: [...turns, { role: 'assistant', ts, parts: [part] }] })
+  }, part)
 
 test('follows its end until the person reads further up, and keeps what they read in its place', async () => {
   await show('long')
@@ -89,6 +92,17 @@ test('follows its end until the person reads further up, and keeps what they rea
 
   await press('Jump to the latest message')
   await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
+})
+
+test('an agent is at work from the step that it begins, whether or not its screen says so', async () => {
+  await show('long')
+  const step: TurnPart = { kind: 'tool', name: 'Bash', summary: 'npm test', input: '', output: '' }
+  await add({ ...step, state: 'ok' })
+  await eventually(async () => expect(await chatText()).toContain('1 command'))
+  expect(await chatText()).not.toContain('is working')
+  await add({ ...step, state: 'pending' })
+  await page.waitForSelector('::-p-text(is working)')
+  await page.waitForFunction(() => !document.body.textContent!.includes('is working'))
 })
 
 test('stays at its end when it grows before it hears that it has gone there', async () => {

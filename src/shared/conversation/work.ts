@@ -61,6 +61,10 @@ export function endedOnAnswer(turn: ConversationTurn): boolean {
 export const hasEndedTurn = (turn: ConversationTurn) =>
   turn.done !== undefined || endedOnAnswer(turn) || onlyInterruptMarker(turn)
 
+/** Whether a tool of the turn has no result yet. */
+export const hasOpenStep = ({ parts }: ConversationTurn) =>
+  parts.some(part => part.kind === 'tool' && part.state === 'pending')
+
 /** When the last words of a conversation were said, in milliseconds since the epoch; null when nobody has noted it. */
 export function lastWordsAt(turns: readonly ConversationTurn[]): number | null {
   const last = turns.at(-1)
