@@ -74,6 +74,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
       messages.broadcast('conversationChanged', { sessionId, revision })
       services.phone().conversations.emit(sessionId, revision)
     },
+    onAnswered: status.noteAnswered,
     attachmentRoot,
     keeper: drafts,
   })

@@ -32,6 +32,8 @@ export interface Status {
   agentIn(terminalId: string): AgentKind | null
   reported: ReportedStatuses
   poller: SessionScreenStatusPoller
+  /** The agent's question was answered from a chat. */
+  noteAnswered(id: string): void
   applySessionStatusSetting(settings: AppSettings): void
   /** The main window shows no page any more. */
   clearPageTabs(): void
@@ -115,6 +117,7 @@ export function composeStatus(services: StatusNeeds): Status {
     agentIn: id => programsInFront.agentIn(id),
     reported,
     poller,
+    noteAnswered: id => unseenDone.noteAnswered(id),
     applySessionStatusSetting: ({ showSessionStatus }) => {
       reasons.setSidebar(showSessionStatus === true)
       applyReasons()

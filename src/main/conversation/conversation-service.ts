@@ -178,8 +178,10 @@ export class ConversationService {
     return this.stops.stop(sessionId, sender)
   }
 
-  answerPrompt(sessionId: string, answer: PromptAnswer, sender?: ChatSender) {
-    return this.answers.answer(sessionId, answer, sender)
+  async answerPrompt(sessionId: string, answer: PromptAnswer, sender?: ChatSender) {
+    const result = await this.answers.answer(sessionId, answer, sender)
+    if (result.status === 'answered') this.deps.onAnswered?.(sessionId)
+    return result
   }
 
   placeDraftInTerminal(sessionId: string, text: string, sender?: ChatSender) {

@@ -65,6 +65,8 @@ export interface ConversationDependencies {
   /** When a reply thread was forked; null for any other session. */
   threadForkedAt(id: string): number | null
   onChange(id: string, revision: number): void
+  /** The agent's question was answered from a chat. */
+  onAnswered?(id: string): void
   /** The folder for files that come with messages. */
   attachmentRoot(): string
   /** Keeps what waits over the end of Orvane. */

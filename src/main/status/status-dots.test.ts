@@ -86,6 +86,15 @@ describe('the dots', () => {
     expect(poller.tick()).toEqual([])
   })
 
+  test('mark a turn that ended a moment after its question was answered in a chat', () => {
+    becomes({ state: 'waiting' })
+    unseenDone.noteAnswered('a')
+    expect(becomes({ state: 'waiting' })).toEqual([])
+    expect(becomes({ state: 'idle' })).toEqual([{ sessionId: 'a', state: 'done', unseenSince: 5000 }])
+    becomes({ state: 'waiting' })
+    expect(becomes({ state: 'idle' })).toEqual([{ sessionId: 'a', state: 'idle' }])
+  })
+
   test('mark no turn that was watched, that ended on a question or an error, or whose shell has ended', () => {
     unseenDone.setOnScreen(['a'])
     becomes({ state: 'working' })

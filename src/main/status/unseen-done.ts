@@ -10,6 +10,8 @@ export function personAtDesk(idleSeconds: number): boolean {
 /** Which sessions finished a turn while nobody looked, and when. */
 export class UnseenDone {
   private readonly marks = new Map<string, number>()
+  /** Agents that go on since their question was answered, however short. */
+  private readonly answered = new Set<string>()
   private onScreen: ReadonlySet<string> = new Set()
 
   /** The window is in front, and the person before it. */
@@ -20,6 +22,10 @@ export class UnseenDone {
     this.onScreen = new Set(ids)
   }
 
+  noteAnswered(id: string): void {
+    this.answered.add(id)
+  }
+
   /** When the session's turn ended unseen; null when there is nothing to see. */
   observe(
     id: string,
@@ -27,14 +33,17 @@ export class UnseenDone {
     next: AgentActivity['state'],
     now: number,
   ): number | null {
+    const hasWorked = previous === 'working' || (previous === 'waiting' && this.answered.has(id))
+    if (next !== 'waiting') this.answered.delete(id)
     const isSeen = this.onScreen.has(id) && this.windowFocused()
     if (next !== 'idle' || isSeen) this.marks.delete(id)
-    else if (previous === 'working' && !this.marks.has(id)) this.marks.set(id, now)
+    else if (hasWorked && !this.marks.has(id)) this.marks.set(id, now)
     return this.marks.get(id) ?? null
   }
 
   forget(id: string): void {
     this.marks.delete(id)
+    this.answered.delete(id)
   }
 
   clear(): void {
