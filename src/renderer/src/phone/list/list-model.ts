@@ -36,8 +36,8 @@ export const listedSessions = ({ sessions }: PhoneSessionsResponse) =>
   sessions.filter(({ thread }) => !thread)
 
 /** What waits for the person out of the lists, and would be looked for there in vain. */
-export const waitingUnlisted = ({ sessions }: PhoneSessionsResponse, openId: string | null) =>
-  sessions.filter(({ id, thread, state }) => thread && state === 'waiting' && id !== openId)
+export const waitingUnlisted = ({ sessions }: PhoneSessionsResponse) =>
+  sessions.filter(({ thread, state }) => thread && state === 'waiting')
 
 export const threadsOf = ({ sessions }: PhoneSessionsResponse, sessionId: string) =>
   sessions.filter(({ threadOf }) => threadOf === sessionId)

@@ -64,7 +64,7 @@ export function SessionList(props: SessionListProps) {
   const tree = data && view.layout === 'tree' ? treeLines(data, filter) : null
   const found = data && isSearching ? searchLines(data, query) : null
   const lines = found ?? tree ?? (data ? listLines(data, view.folded, filter) : [])
-  const unlisted = data && !isSearching ? waitingUnlisted(data, activeId) : []
+  const unlisted = data && !isSearching ? waitingUnlisted(data) : []
   const drawn = useFirstRows(lines)
   const scroller = useScrollMemory(lines.length > 0, isSearching ? null : (filter ?? 'all'))
 
@@ -155,7 +155,9 @@ export function SessionList(props: SessionListProps) {
           />
         )
       )}
-      {data && unlisted.length > 0 && <WaitingUnlisted waiting={unlisted} data={data} onOpen={onOpen} />}
+      {data && unlisted.length > 0 && (
+        <WaitingUnlisted waiting={unlisted} data={data} activeId={activeId} onOpen={onOpen} />
+      )}
       <div ref={scroller} className={styles.rows} data-session-list>
         {drawn.map(line => {
           if (line.kind === 'row') return drawRow(line.session, line.depth)
@@ -198,15 +200,21 @@ export function SessionList(props: SessionListProps) {
 interface WaitingUnlistedProps {
   waiting: readonly PhoneSessionRow[]
   data: PhoneSessionsResponse
+  activeId: string | null
   onOpen(session: PhoneSessionRow): void
 }
 
 /** The way to reply threads and background sessions that ask something: no list has a row for them. */
-function WaitingUnlisted({ waiting, data, onOpen }: WaitingUnlistedProps) {
+function WaitingUnlisted({ waiting, data, activeId, onOpen }: WaitingUnlistedProps) {
   const rows = waiting.map(session => {
     const parent = data.sessions.find(({ id }) => id === session.threadOf)
     return (
-      <button key={session.id} type="button" onClick={() => onOpen(session)}>
+      <button
+        key={session.id}
+        type="button"
+        aria-current={session.id === activeId || undefined}
+        onClick={() => onOpen(session)}
+      >
         <SessionDot state={session.state} />
         <span className={styles.icon}>
           <RowIcon session={session} logo={data.templateLogos?.[session.templateId ?? '']} />
