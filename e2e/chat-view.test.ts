@@ -292,9 +292,13 @@ test('a question that was answered, also by its number, takes no second answer w
   const card = '[aria-label="The agent\'s question"]'
   const options = () => page.$$(`${card} button:not([aria-expanded], [class*="quiet"]):enabled`)
   expect(await options()).toEqual([])
+  await page.keyboard.type('Then go on.')
+  await page.keyboard.press('Enter')
+  const word = await page.waitForSelector('::-p-text(Your answer is still on its way)')
   // The agent hasn't taken it.
   await say('Still waiting.')
   await eventually(async () => expect(await options()).not.toEqual([]))
+  await page.waitForFunction(element => !element!.isConnected, {}, word)
 })
 
 test('the next question begins at its beginning, wherever the last one was scrolled to', async () => {
