@@ -1,6 +1,10 @@
 import { createStore } from 'zustand/vanilla'
 import type { PhoneMeResponse } from '../../../../shared/phone/api'
-import type { PhoneSessionRow, PhoneSessionsResponse } from '../../../../shared/phone/sessions'
+import type {
+  PhoneSessionRow,
+  PhoneSessionState,
+  PhoneSessionsResponse,
+} from '../../../../shared/phone/sessions'
 import { NoAnswer, PhoneApiError } from '../requests/client'
 import { macTime } from '../requests/mac-clock'
 import { onAnswer, onPageReturn, tellConnectionBack } from '../requests/page-return'
@@ -132,6 +136,9 @@ export class Mac {
   }
 
   readonly chatClosed = (): void => this.known.noteChatClosed()
+
+  readonly stateOf = (sessionId: string): PhoneSessionState | undefined =>
+    this.known.rows.find(({ id }) => id === sessionId)?.state
 
   /** The page shows something else than before, or nobody looks at it. */
   sightChanged(left: InSight | null): void {

@@ -119,7 +119,7 @@ function stateIn({ working, prompt, turns }: ConversationSnapshot): ChatReading[
 }
 
 /** Hears of the chat that is shown. */
-export type ChatListener = Pick<Mac, 'chatAsked' | 'chatRead' | 'chatClosed'>
+export type ChatListener = Pick<Mac, 'chatAsked' | 'chatRead' | 'chatClosed' | 'stateOf'>
 
 /** How the phone's chats reach their conversations. */
 export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatListener): ChatTransport {
@@ -234,7 +234,11 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
       lastThreads.set(sessionId, threads)
       return threads
     },
-    lastThreads: sessionId => lastThreads.get(sessionId),
+    lastThreads: sessionId =>
+      lastThreads.get(sessionId)?.map(thread => {
+        const state = listener.stateOf(thread.childId)
+        return { ...thread, status: state === 'waiting' || state === 'working' ? state : 'idle' }
+      }),
     subscribeThreads(sessionId, onChange) {
       const listeners = threadListeners.get(sessionId) ?? new Set()
       const listener = () => onChange()
