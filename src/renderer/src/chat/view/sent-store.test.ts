@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ConversationTurn } from '../../../../shared/conversation/turns'
-import { isBehindQueue, type SentMessage, stillOnTheirWay, type Written } from './sent-store'
+import { isBehindQueue, leftQueue, type SentMessage, stillOnTheirWay, type Written } from './sent-store'
 
 const SENT_AT = Date.parse('2026-03-01T10:00:00Z')
 
@@ -46,6 +46,18 @@ test('a message that never comes goes once the conversation was read late enough
   const message = sent(0, '/model', { waitMs: 500 })
   expect(idsLeft([message], written([]), 499)).toEqual([0])
   expect(idsLeft([message], written([]), 500)).toEqual([])
+})
+
+test.each([
+  ['is on its way', 'a', [turn('No', -60), turn('Go on', -9)], ['q1']],
+  ['was written meanwhile', 'a', [turn('No', -60), turn('Go on', -9), turn('Go on', 1)], []],
+  ['began another conversation', 'b', [turn('Go on', 1)], []],
+])('a message that has left the queue %s', (_, conversation, turns, left) => {
+  const before = {
+    ...written([turn('No', -60), turn('Go on', -9)], [{ id: 'q1', text: 'Go on' }]),
+    conversation: 'a',
+  }
+  expect(leftQueue(before, { ...written(turns), conversation }).map(({ id }) => id)).toEqual(left)
 })
 
 test('what follows a waiting message stands behind it, and what has left the queue before it', () => {

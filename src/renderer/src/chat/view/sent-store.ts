@@ -18,7 +18,10 @@ export interface SentMessage {
   queueId?: string
 }
 
-export type Written = Pick<ConversationSnapshot, 'queued' | 'unsent' | 'turns' | 'totalTurns'>
+export type Written = Pick<
+  ConversationSnapshot,
+  'conversation' | 'queued' | 'unsent' | 'turns' | 'totalTurns'
+>
 
 let sentCount = 0
 const NOTHING: readonly SentMessage[] = []
@@ -46,6 +49,19 @@ const newMessage = (
   waitMs,
   others: snapshot ? placesIn(snapshot).map(({ name }) => name) : [],
 })
+
+/** The messages that have left the queue between two readings, and are in the conversation no more than in it. */
+export function leftQueue(before: Written, now: Written): ConversationSnapshot['queued'] {
+  const { conversation, queued, unsent, turns, totalTurns } = now
+  // The agent may have begun another conversation, in which every turn is new.
+  const known = before.conversation === conversation ? before.totalTurns : 0
+  const newTurns = turns.slice(Math.max(0, known - (totalTurns - turns.length)))
+  const stays = new Set([...queued, ...unsent].map(({ id }) => id))
+  // A chat that was closed meanwhile may hear of both long after.
+  return before.queued.filter(
+    ({ id, text }) => !stays.has(id) && !isCommandText(text) && !isWritten(text, 0, newTurns),
+  )
+}
 
 /** Until they are in the conversation, nobody else shows them. */
 export function showLeftQueue(

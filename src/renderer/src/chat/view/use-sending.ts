@@ -2,9 +2,17 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { type ChatCommand, terminalCommand } from '../../../../shared/conversation/chat-command'
 import type { SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
-import { isCommandText, isWritten } from '../../../../shared/conversation/own-words'
+import { isCommandText } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
-import { keepSent, showLeftQueue, showWhileSent, stillOnTheirWay, useSent, type Written } from './sent-store'
+import {
+  keepSent,
+  leftQueue,
+  showLeftQueue,
+  showWhileSent,
+  stillOnTheirWay,
+  useSent,
+  type Written,
+} from './sent-store'
 
 /** A message that left the queue may also have been taken back elsewhere. */
 const LEFT_WAIT_MS = 3000
@@ -73,9 +81,6 @@ export function useSending({ sessionId, transport, snapshot, onOpenTerminal, ref
   return { waiting, now, send, queue }
 }
 
-const queueOf = (snapshot: SendingOptions['snapshot']) =>
-  snapshot ? [...snapshot.queued, ...snapshot.unsent] : []
-
 /** Tells of messages that have left the queue for the agent: until they are in the conversation, nobody else shows them. */
 function useQueueWatch(
   transport: ChatTransport,
@@ -84,21 +89,13 @@ function useQueueWatch(
 ): Pick<ChatTransport, 'discardQueued' | 'sendQueuedNow'> & { count: number } {
   /** What doesn't wait any more for the end of the turn, whatever the last reading says: it is sent now, or taken back. */
   const [gone, setGone] = useState<readonly string[]>([])
-  const before = useRef<Pick<ConversationSnapshot, 'queued' | 'totalTurns'>>({ queued: [], totalTurns: 0 })
+  const before = useRef<Written>(undefined)
   const takenBack = useRef(new Set<string>())
   useLayoutEffect(() => {
     if (!snapshot) return
-    const { turns, totalTurns } = snapshot
-    const newTurns = turns.slice(Math.max(0, before.current.totalTurns - (totalTurns - turns.length)))
-    const stays = new Set(queueOf(snapshot).map(({ id }) => id))
-    const left = before.current.queued.filter(
-      ({ id, text }) =>
-        !stays.has(id) &&
-        !takenBack.current.has(id) &&
-        !isCommandText(text) &&
-        // A chat that was closed meanwhile may hear of both long after.
-        !isWritten(text, 0, newTurns),
-    )
+    const left = before.current
+      ? leftQueue(before.current, snapshot).filter(({ id }) => !takenBack.current.has(id))
+      : []
     before.current = snapshot
     if (left.length > 0) onLeft(left)
   })
