@@ -18,6 +18,8 @@ afterAll(() => pieces?.close())
 beforeEach(async () => {
   await page.evaluate(() => localStorage.clear())
   await page.reload()
+  // The first box takes the keyboard once it is drawn, also from who was sooner.
+  await page.waitForSelector('textarea:focus')
 })
 
 /** One message box of the page, by the heading over it. */
