@@ -108,14 +108,14 @@ function chatSession({ store, agents, status, remote: onHosts }: ChatNeeds, id: 
     // Another agent was started there. What is known of the last one isn't its own.
     return { name, cwd: sessionFolder(found), cliToolName: inFront }
   }
-  // Before its first message, an agent may have no conversation that could be stored: what is stored is the former one.
+  // Before its first message, an agent may have no conversation that could be stored. What is stored then is the last one's.
   const waiting = agents.pending.agentIn(id)
   return {
     name,
     cwd: cliFolder ?? sessionFolder(found),
     otherFolder: cliFolder,
-    cliToolName: waiting ?? cliToolName,
-    cliSessionId: waiting ? undefined : cliSessionId,
+    cliToolName: cliToolName ?? waiting,
+    cliSessionId: waiting && waiting === inFront ? undefined : cliSessionId,
     cliCommand,
   }
 }

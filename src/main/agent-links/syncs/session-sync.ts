@@ -86,13 +86,12 @@ export abstract class SessionSync {
       const { terminalId, conversationId, processKey } = finding
       const last = this.reported.get(terminalId)
       this.reported.set(terminalId, finding)
-      if (last?.conversationId !== conversationId) return true
+      if (last?.conversationId !== conversationId || last.processKey !== processKey) return true
 
       links ??= this.terminals.storedLinks()
-      const linked = links.get(terminalId)
-      if (!linked || linked.cliSessionId === conversationId) return false
       // A link that was changed by hand stands for as long as the same process runs.
-      return !linked.cliSessionId || last.processKey !== processKey
+      const linked = links.get(terminalId)
+      return linked !== undefined && !linked.cliSessionId
     })
   }
 }

@@ -332,6 +332,18 @@ describe('Codex', () => {
       expect(await found()).toEqual({})
     })
 
+    test('the same one is told again of a Codex that was started later', async () => {
+      screens = { a: ['Mend it | app', 'mend it'] }
+      keeps(ID, 'Mend it', ['mend it'])
+      expect(await found()).toEqual({ a: ID })
+      links.set('a', { cliSessionId: ID })
+      table.find(({ pid }) => pid === 11)!.pid = 13
+      await sync.tick(NOW + 30_000)
+      expect(news()).toHaveLength(1)
+      await sync.tick(NOW + 60_000)
+      expect(news()).toEqual([])
+    })
+
     test('where two remain possible, the next message decides', async () => {
       screens = { a: ['Same | app', 'go on'], b: ['Same | app', 'go on'] }
       keeps(ID, 'Same', ['go on'])
