@@ -18,8 +18,9 @@ afterAll(() => pieces?.close())
 beforeEach(async () => {
   await page.evaluate(() => localStorage.clear())
   await page.reload()
-  // The first box takes the keyboard once it is drawn, also from who was sooner.
-  await page.waitForSelector('textarea:focus')
+  // The first box takes the keyboard a moment after it was drawn, if nothing else has it then.
+  await page.waitForSelector('textarea')
+  await page.evaluate(() => new Promise(resolve => setTimeout(resolve, 200)))
 })
 
 /** One message box of the page, by the heading over it. */
