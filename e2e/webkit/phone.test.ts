@@ -80,6 +80,8 @@ test('a picture is copied, and Back closes it and nothing else', async () => {
   await phone.type('Message Claude', 'Draw')
   await phone.tap('Send')
   await phone.shows('Here it is')
+  // What was done is folded at the end of the work.
+  await phone.has('[aria-label="Working"]', false)
   await phone.tapWords('1 command')
   await phone.tapWords('draw', '[data-turn]:last-of-type')
   await phone.tap('Open image')
