@@ -69,6 +69,19 @@ test.each(['agy', 'opencode'] as const)(
   },
 )
 
+test('an agent’s mode is known also while a question stands in its place', async () => {
+  const { chats, open } = startChats()
+  const asks = `
+    await agent.message()
+    await agent.work(told(), { mode: 'accept edits' })
+    await agent.choose('permission', { command: 'git push' })`
+  const { id, tell, shows } = await open('claude', asks)
+  await chats.send(id, 'Push it')
+  await shows({ meta: { mode: 'accept edits' }, prompt: null })
+  tell()
+  await shows({ prompt: { agent: 'claude' }, meta: { mode: 'accept edits' } })
+})
+
 test.each(AGENT_KINDS)('what %s says is neither taken for work nor for a question', async agent => {
   const { chats, open, activities } = startChats()
   const words = 'Press esc to interrupt it. Do you want to run it now?'

@@ -2,7 +2,7 @@ import { type AgentKind, can } from '../../../shared/agents'
 import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
 import type { ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
-import type { InputBoxReading } from '../../agent-programs/screen/input-box'
+import { type InputBoxReading, showsInputBox } from '../../agent-programs/screen/input-box'
 import {
   awaitedAgents,
   retriedRequest,
@@ -187,7 +187,9 @@ export class AgentTerminals {
     watch.prompt = watch.isLeftBehind ? null : prompt
     watch.working = working && !watch.isLeftBehind
     watch.retries = watch.working ? retriedRequest(rows) : null
-    watch.screenMode = screenAgentMode(rows)
+    // A question stands in the place of the input box and the rows below it.
+    const isCovered = this.isRunning(sessionId) && !showsInputBox(rows)
+    watch.screenMode = screenAgentMode(rows) ?? (isCovered ? watch.screenMode : null)
     watch.background = screenBackground(rows)
     const suggests = can(this.agentOf(sessionId), 'suggestPrompts')
     watch.suggestion = suggests ? this.readSuggestion(sessionId, watch) : null
