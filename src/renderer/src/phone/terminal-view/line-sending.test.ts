@@ -14,7 +14,6 @@ function start() {
     onTyped: null as ((id: string) => void) | null,
     onLive: null as (() => void) | null,
     onRefused: null as ((id?: string) => void) | null,
-    say: vi.fn(),
     askFor: vi.fn(answer),
     typeLine(text: string, id = '') {
       if (!mac.isReached) return true
@@ -48,7 +47,19 @@ test.each([
   lines.write({ ...readLine('s'), text: 'pwd' })
   if (!isReached) link.onLive?.()
   await pass()
-  expect(readLine('s')).toEqual({ text: left })
+  expect(readLine('s').text).toBe(left)
+})
+
+test('a line that came back says why, until it is sent again', async () => {
+  const { lines, mac, link } = start()
+  mac.isReached = false
+  lines.send('ls')
+  link.onLive?.()
+  await pass()
+  const back = readLine('s')
+  expect(back).toEqual({ text: 'ls', returned: expect.stringContaining('not been typed') })
+  lines.send(back.text)
+  expect(readLine('s').returned).toBeUndefined()
 })
 
 test.each([
@@ -63,7 +74,7 @@ test.each([
   Object.assign(mac, { isReached: true, isHeard: true })
   link.onLive?.()
   await pass()
-  expect([typed, readLine('s')]).toEqual([sent, { text: left }])
+  expect([typed, readLine('s').text]).toEqual([sent, left])
 })
 
 test('what the Mac may have forgotten isn’t asked for', async () => {
@@ -72,6 +83,6 @@ test('what the Mac may have forgotten isn’t asked for', async () => {
   lines.send('make deploy')
   await vi.advanceTimersByTimeAsync(10 * 60_000)
   link.onLive?.()
-  expect(readLine('s')).toEqual({ text: 'make deploy' })
-  expect([link.askFor.mock.calls.length, link.say.mock.calls.length]).toEqual([0, 1])
+  expect(readLine('s')).toEqual({ text: 'make deploy', returned: expect.stringContaining('did not confirm') })
+  expect(link.askFor).not.toHaveBeenCalled()
 })

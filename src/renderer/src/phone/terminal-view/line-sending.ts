@@ -5,6 +5,8 @@ import type { TerminalLink } from './terminal-link'
 
 const MAY_HAVE_ARRIVED = `The ${computerWord} did not confirm this line. Look at the terminal before you send it again.`
 
+const NOT_TYPED = 'This line has not been typed yet.'
+
 interface SentLine {
   requestId: string
   text: string
@@ -17,13 +19,15 @@ export interface WrittenLine {
   text: string
   /** The line before it, which is on its way. It comes back when it wasn't typed. */
   sending?: SentLine
+  /** Why the text stands there again, until somebody changes it or sends it. */
+  returned?: string
 }
 
 const placeOf = (sessionId: string) => `terminal-line:${sessionId}`
 
 export function readLine(sessionId: string): WrittenLine {
-  const { text, sending } = (draftAt(placeOf(sessionId)) ?? {}) as Partial<WrittenLine>
-  return { text: text ?? '', ...(sending && { sending }) }
+  const { text, sending, returned } = (draftAt(placeOf(sessionId)) ?? {}) as Partial<WrittenLine>
+  return { text: text ?? '', ...(sending && { sending }), ...(returned && { returned }) }
 }
 
 /**
@@ -33,10 +37,7 @@ export function readLine(sessionId: string): WrittenLine {
 export class LineSending {
   constructor(
     private readonly sessionId: string,
-    private readonly link: Pick<
-      TerminalLink,
-      'typeLine' | 'askFor' | 'say' | 'onTyped' | 'onLive' | 'onRefused'
-    >,
+    private readonly link: Pick<TerminalLink, 'typeLine' | 'askFor' | 'onTyped' | 'onLive' | 'onRefused'>,
     private readonly onChange: (line: WrittenLine) => void,
   ) {
     link.onTyped = id => this.typed(id)
@@ -58,10 +59,10 @@ export class LineSending {
   }
 
   /** The line is in its field again, before what was written since. */
-  private giveUp(id?: string): void {
+  private giveUp(id?: string, returned = NOT_TYPED): void {
     const { text, sending } = readLine(this.sessionId)
     if (!sending || (id !== undefined && id !== sending.requestId)) return
-    this.write({ text: text === '' ? sending.text : `${sending.text} ${text}` })
+    this.write({ text: text === '' ? sending.text : `${sending.text} ${text}`, returned })
   }
 
   /** There is a connection again. */
@@ -70,8 +71,7 @@ export class LineSending {
     if (!sending) return
     if (Date.now() - sending.at < REMEMBERED_MS) this.link.askFor(sending.requestId)
     else {
-      this.giveUp()
-      this.link.say(MAY_HAVE_ARRIVED)
+      this.giveUp(undefined, MAY_HAVE_ARRIVED)
     }
   }
 

@@ -110,11 +110,12 @@ function Controls(props: PhoneTerminalProps & { link: TerminalLink }) {
   useEffect(() => {
     if (isTyping) tellTyping()
   }, [isTyping])
+  const words = notice ?? (isTyping ? line.returned : null)
   return (
     <>
-      {notice && (
+      {words && (
         <p className={styles.notice} role="status">
-          {notice}
+          {words}
         </p>
       )}
       {canType &&
@@ -178,7 +179,7 @@ function Typing({ link, line, lines }: TypingProps) {
           isLive={isLive}
           isCtrlHeld={isCtrlHeld}
           isAfterPassword={isPasswordSent}
-          onChange={text => lines?.write({ ...line, text })}
+          onChange={text => lines?.write({ text, ...(line.sending && { sending: line.sending }) })}
           onControl={sequence => {
             link.type(sequence)
             setIsCtrlHeld(false)
