@@ -84,10 +84,11 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     // All of a conversation that begins anew is in sight, wherever the person was in the one before.
     const isLonger = area.scrollHeight > area.clientHeight
     setCanJump(hasMoreToRead(area))
-    if (!isPinned.current && isLonger) reading.keep(area)
-    // Whoever selects or opens something there doesn't want it to move away.
-    else if (!isPinned.current || isHeld()) note()
-    else goToEnd(area)
+    const isReading = !isPinned.current && isLonger
+    if (isReading) reading.keep(area)
+    // Whoever selects, opens or folds something there doesn't want it to move away, and may have the end in sight again.
+    if (isHeld() || (!isPinned.current && !isReading)) note()
+    else if (!isReading) goToEnd(area)
   })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the content has changed
