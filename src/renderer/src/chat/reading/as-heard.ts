@@ -13,6 +13,10 @@ export function isSameQuestion(one = '', other = ''): boolean {
   return a.startsWith(b) || b.startsWith(a)
 }
 
+/** Whether more was said since a conversation from before: the agent was at it then, or has finished something unseen. */
+export const isBehind = (old: ConversationSnapshot, state?: string) =>
+  state === 'done' || (old.working && state !== 'working' && state !== 'waiting')
+
 /** A conversation from before tells what was said. What the agent does now, only the page can tell. */
 export function asHeard(old: ConversationSnapshot, state?: string, question?: string): ConversationSnapshot {
   const isAsking = state === 'waiting' && isSameQuestion(question, old.prompt?.question)

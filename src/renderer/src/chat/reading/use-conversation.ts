@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
-import { asHeard, type HeardState } from './as-heard'
+import { asHeard, type HeardState, isBehind } from './as-heard'
 import { ConversationReader } from './conversation-reader'
 import { withHeldTurns } from './held-turns'
 
@@ -48,5 +48,5 @@ export function useConversation(
     () => (own && isOld ? asHeard(own, state, question) : own),
     [own, isOld, state, question],
   )
-  return { snapshot, isOld, refresh }
+  return { snapshot, isOld, lacksNews: isOld && own !== null && isBehind(own, state), refresh }
 }

@@ -70,6 +70,12 @@ export function Conversation({
           <TextButton onClick={() => view.onOpenTerminal()}>Open the terminal</TextButton> to go on.
         </p>
       )}
+      {chat.lacksNews && (
+        <div className={`${styles.working} ${styles.late}`} role="status">
+          <Spinner label="Reading" />
+          Reading the conversation…
+        </div>
+      )}
       {chat.working && (
         <div className={classes(styles.working, hasEnded && styles.hasEnded)} role="status">
           <Spinner label="Working" />

@@ -26,7 +26,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     if (isWriting) setWaitingCommand(command)
     else props.onOpenTerminal(command)
   })!
-  const { snapshot: whole, isOld, refresh } = useConversation(base, sessionId, limit, heard)
+  const { snapshot: whole, isOld, lacksNews, refresh } = useConversation(base, sessionId, limit, heard)
   const snapshot = useMemo(
     () =>
       whole && forkedAt !== undefined
@@ -75,6 +75,8 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     waiting: isAsking || (isOld && heard?.state === 'waiting'),
     /** Nobody knows how long it has been at that. */
     isOld: isOld || props.isOffline === true,
+    /** The agent has said more than is shown. */
+    lacksNews,
     isTakenBack,
     sending,
     stopping,
