@@ -48,6 +48,8 @@ export class KnownSessions {
   /** Those of which a newer list said something else, until they say something new. */
   private readonly overruled = new Set<string>()
   private chatAsked: Promise<unknown> | null = null
+  /** Sessions whose question the person has answered here. An older list than this calls them waiting still. */
+  private readonly answeredAt = new Map<string, number>()
   private seen: ReadonlyMap<string, number> = readSeen()
   /** When the last words were said that were in sight, of sessions that are not any more. */
   private readonly seenUntil = new Map<string, number>()
@@ -103,6 +105,12 @@ export class KnownSessions {
     this.draw()
   }
 
+  /** `at` is when the Mac had the answer; Infinity while that is on its way, and 0 when it wasn't taken. */
+  noteAnswer(sessionId: string, at: number): void {
+    this.answeredAt.set(sessionId, at)
+    this.draw()
+  }
+
   /** Something else is in sight than before, or nothing. A terminal has shown everything until `now`. */
   noteSight(left: InSight | null, now: number | undefined): void {
     const until = left?.view === 'terminal' ? now : left && this.chats.get(left.sessionId)?.saidAt
@@ -124,6 +132,12 @@ export class KnownSessions {
   }
 
   private newest(row: PhoneSessionRow): PhoneSessionRow {
+    const hasAnswer = this.listedAt < (this.answeredAt.get(row.id) ?? 0) + LIST_LAG_MS
+    // Its own chat shows the answer beside the question.
+    if (row.state === 'waiting' && hasAnswer && row.id !== this.readChat) {
+      const { question: _, ...rest } = row
+      return { ...rest, state: 'working' }
+    }
     const chat = this.chats.get(row.id)
     if (!chat?.state || row.state === 'stopped' || row.state === 'exited') return row
     const isSame =

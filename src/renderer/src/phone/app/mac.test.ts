@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AnswerResult } from '../../../../shared/conversation/chat-result'
 import type { PhoneMeResponse } from '../../../../shared/phone/api'
 import { NoAnswer, PhoneApiError } from '../requests/client'
+import { noteMacClock } from '../requests/mac-clock'
 import { onConnectionReturn, tellAnswer } from '../requests/page-return'
 import type { ChatReading, InSight } from './known-sessions'
 import { Mac } from './mac'
@@ -170,6 +172,7 @@ function watched() {
     },
     read: (reading: Partial<ChatReading>) =>
       mac.chatRead('a', { state: 'idle', saidAt: null, readAt: 0, ...reading }),
+    answering: (answer: Promise<AnswerResult>) => mac.answering('a', answer),
     /** What the list then says. */
     list: async (now: Partial<typeof there>) => {
       Object.assign(there, now)
@@ -229,6 +232,32 @@ test('an end is new until the chat that tells of it was read', async () => {
   look('chat')
   read({ readAt: 6000 })
   expect(row().state).toBe('idle')
+})
+
+test.each<[AnswerResult, string]>([
+  [{ status: 'answered' }, 'working'],
+  [{ status: 'rejected', reason: 'prompt_changed', message: '' }, 'waiting'],
+])('who has answered and gone on is not called back before the answer is %j', async (result, afterwards) => {
+  const { look, leave, read, list, row, answering } = watched()
+  noteMacClock(Date.now(), Date.now())
+  const question = { state: 'waiting', question: 'Go?' } as const
+  await list(question)
+  look('chat')
+  read(question)
+  let arrive = (_: AnswerResult) => {}
+  answering(
+    new Promise(resolve => {
+      arrive = resolve
+    }),
+  )
+  expect(row().state).toBe('waiting')
+  leave()
+  expect(row()).toEqual({ id: 'a', agent: 'claude', state: 'working' })
+  expect(await list({})).toBe('working')
+  arrive(result)
+  await pass(0)
+  expect(row().state).toBe(afterwards)
+  expect(await list({ answeredAt: Date.now() + 1000 })).toBe('waiting')
 })
 
 test.each<[string, Partial<ChatReading>, object, string]>([

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla'
+import type { AnswerResult } from '../../../../shared/conversation/chat-result'
 import type { PhoneMeResponse } from '../../../../shared/phone/api'
 import type {
   PhoneSessionRow,
@@ -133,6 +134,15 @@ export class Mac {
   /** The open chat was read. */
   readonly chatRead = (sessionId: string, reading: ChatReading): void => {
     if (this.known.noteChat(sessionId, reading)) this.readSoon()
+  }
+
+  /** The person has answered a session's question. Elsewhere, nobody needs to be told of that any more. */
+  readonly answering = (sessionId: string, answer: Promise<AnswerResult>): void => {
+    this.known.noteAnswer(sessionId, Infinity)
+    void answer.then(({ status }) => {
+      this.known.noteAnswer(sessionId, status === 'rejected' ? 0 : (macTime(Date.now()) ?? 0))
+      this.readSoon()
+    })
   }
 
   readonly chatClosed = (): void => this.known.noteChatClosed()

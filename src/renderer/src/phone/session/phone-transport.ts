@@ -119,7 +119,7 @@ function stateIn({ working, prompt, turns }: ConversationSnapshot): ChatReading[
 }
 
 /** Hears of the chat that is shown. */
-export type ChatListener = Pick<Mac, 'chatAsked' | 'chatRead' | 'chatClosed' | 'stateOf'>
+export type ChatListener = Pick<Mac, 'chatAsked' | 'chatRead' | 'chatClosed' | 'answering' | 'stateOf'>
 
 /** How the phone's chats reach their conversations. */
 export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatListener): ChatTransport {
@@ -223,7 +223,11 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
       actAtOnce<Awaited<ReturnType<ChatTransport['interrupt']>>>(sessionId, 'interrupt').catch(
         failed('not_running'),
       ),
-    answerPrompt,
+    answerPrompt: (sessionId, answer) => {
+      const result = answerPrompt(sessionId, answer)
+      listener.answering(sessionId, result)
+      return result
+    },
     fork: (sessionId, request) =>
       act<Awaited<ReturnType<NonNullable<ChatTransport['fork']>>>>(sessionId, 'fork', { request }).catch(
         failed('failed'),
