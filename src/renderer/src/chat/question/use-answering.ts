@@ -26,6 +26,10 @@ const useAnswers = create<Record<string, Answer | null>>(() => ({}))
 
 const setLast = (sessionId: string, answer: Answer | null) => useAnswers.setState({ [sessionId]: answer })
 
+/** An answer is on its way to the session's question, which waits for it. */
+export const useIsAnswering = (sessionId: string): boolean =>
+  useAnswers(({ [sessionId]: last }) => last != null && last.problem === undefined && last.seen === undefined)
+
 /** Shows an answer at its question until it was taken, and why it wasn't. Answers whether it was. */
 export async function showWhileAnswered(
   sessionId: string,

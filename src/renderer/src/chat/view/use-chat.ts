@@ -5,6 +5,8 @@ import type { ConversationSnapshot } from '../../../../shared/conversation/snaps
 import { hasEarlierThreadReplies, turnsAfterFork } from '../../../../shared/conversation/threads'
 import { useHidesAgents } from '../find/hide-agents'
 import { useStopping } from '../hand-off/use-stopping'
+import { useIsAnswering } from '../question/use-answering'
+import type { HeardState } from '../reading/as-heard'
 import { remoteTransport } from '../reading/remote-transport'
 import { useConversation } from '../reading/use-conversation'
 import { useSteady } from '../steady'
@@ -15,11 +17,15 @@ import { useWorking } from './use-working'
 
 const NO_TURNS: ConversationSnapshot['turns'] = []
 
+/** Until an answer is there, its question stays. */
+const ASKING: HeardState = { state: 'waiting' }
+
 export type Chat = ReturnType<typeof useChat>
 
 /** A session's conversation as its chat shows it, and what the person does in it. */
 export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: number; isWriting: boolean }) {
-  const { sessionId, transport: base, forkedAt, preferences, heard } = props
+  const { sessionId, transport: base, forkedAt, preferences } = props
+  const heard = useIsAnswering(sessionId) ? ASKING : props.heard
   /** A command that shows something in the terminal, while the person is busy here. */
   const [waitingCommand, setWaitingCommand] = useState<string | null>(null)
   const onOpenTerminal = useSteady((command: string) => {

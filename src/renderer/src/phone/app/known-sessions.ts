@@ -95,6 +95,7 @@ export class KnownSessions {
     const isNews = before?.state !== state || before.question !== reading.question
     this.chats.set(sessionId, { ...reading, state })
     if (isNews) this.overruled.delete(sessionId)
+    if (reading.readAt > (this.answeredAt.get(sessionId) ?? 0)) this.answeredAt.delete(sessionId)
     this.readChat = sessionId
     this.draw()
     return isNews
@@ -133,8 +134,7 @@ export class KnownSessions {
 
   private newest(row: PhoneSessionRow): PhoneSessionRow {
     const hasAnswer = this.listedAt < (this.answeredAt.get(row.id) ?? 0) + LIST_LAG_MS
-    // Its own chat shows the answer beside the question.
-    if (row.state === 'waiting' && hasAnswer && row.id !== this.readChat) {
+    if (row.state === 'waiting' && hasAnswer) {
       const { question: _, ...rest } = row
       return { ...rest, state: 'working' }
     }

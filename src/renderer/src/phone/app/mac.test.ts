@@ -250,9 +250,8 @@ test.each<[AnswerResult, string]>([
       arrive = resolve
     }),
   )
-  expect(row().state).toBe('waiting')
-  leave()
   expect(row()).toEqual({ id: 'a', agent: 'claude', state: 'working' })
+  leave()
   expect(await list({})).toBe('working')
   arrive(result)
   await pass(0)

@@ -136,7 +136,7 @@ export class Mac {
     if (this.known.noteChat(sessionId, reading)) this.readSoon()
   }
 
-  /** The person has answered a session's question. Elsewhere, nobody needs to be told of that any more. */
+  /** The person has answered a session's question, and needn't be told of it any more. */
   readonly answering = (sessionId: string, answer: Promise<AnswerResult>): void => {
     this.known.noteAnswer(sessionId, Infinity)
     void answer.then(({ status }) => {
