@@ -21,14 +21,22 @@ interface TurnSegment {
   parts: TurnPart[]
 }
 
-/** The runs of answers and of work in a turn. Empty texts belong to neither and don't end a run. */
+const endsWithPerson = ({ parts }: TurnSegment) => {
+  const last = parts.at(-1)!
+  return last.kind === 'tool' && last.told !== undefined
+}
+
+/**
+ * The runs of answers and of work in a turn. Empty texts belong to neither and don't end a run. What the person told the agent
+ * in between does.
+ */
 export function turnSegments(parts: readonly TurnPart[]): TurnSegment[] {
   const segments: TurnSegment[] = []
   for (const [index, part] of parts.entries()) {
     const kind = isAnswer(part) ? 'answer' : isWork(part) ? 'work' : null
     if (!kind) continue
     const last = segments.at(-1)
-    if (last?.kind === kind) last.parts.push(part)
+    if (last?.kind === kind && !endsWithPerson(last)) last.parts.push(part)
     else segments.push({ kind, start: index, parts: [part] })
   }
   return segments
