@@ -315,10 +315,11 @@ function MoreBelow() {
   const [isInSight, setIsInSight] = useState(true)
   useEffect(() => {
     const area = end.current!.parentElement!
-    const look = ([seen]: IntersectionObserverEntry[]) => setIsMore(!seen!.isIntersecting)
+    // After a busy moment, several come at once.
+    const look = (seen: IntersectionObserverEntry[]) => setIsMore(!seen.at(-1)!.isIntersecting)
     const ends = new IntersectionObserver(look, { root: area, rootMargin: '6px' })
     ends.observe(end.current!)
-    const areas = new IntersectionObserver(([seen]) => setIsInSight(seen!.intersectionRatio >= HALF), {
+    const areas = new IntersectionObserver(seen => setIsInSight(seen.at(-1)!.intersectionRatio >= HALF), {
       threshold: HALF,
     })
     areas.observe(area)
