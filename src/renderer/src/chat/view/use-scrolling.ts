@@ -80,7 +80,9 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   }
   const follow = useEffectEvent(() => {
     const area = scroller.current
-    if (!area || !isPlaced.current) return
+    if (!area) return
+    // What was sent before the conversation could be read stays in sight, too.
+    if (!isPlaced.current) return isPinned.current ? goToEnd(area) : undefined
     // All of a conversation that begins anew is in sight, wherever the person was in the one before.
     const isLonger = area.scrollHeight > area.clientHeight
     setCanJump(hasMoreToRead(area))
