@@ -13,12 +13,19 @@ export function isSameQuestion(one = '', other = ''): boolean {
   return a.startsWith(b) || b.startsWith(a)
 }
 
-/** Whether more was said since a conversation from before: the agent was at it then, or has finished something unseen. */
-export const isBehind = (old: ConversationSnapshot, state?: string) =>
-  state === 'done' || (old.working && state !== 'working' && state !== 'waiting')
+/** The question that a conversation from before shows is still the one that waits. */
+const isAskingStill = ({ prompt }: ConversationSnapshot, { state, question }: Partial<HeardState>) =>
+  state === 'waiting' && prompt !== null && isSameQuestion(question, prompt.question)
+
+/** Whether more was said since a conversation from before: the agent was at it then, has finished something unseen, or asks. */
+export const isBehind = (old: ConversationSnapshot, heard: Partial<HeardState>) =>
+  heard.state === 'waiting'
+    ? !isAskingStill(old, heard)
+    : heard.state === 'done' || (old.working && heard.state !== 'working')
 
 /** A conversation from before tells what was said. What the agent does now, only the page can tell. */
-export function asHeard(old: ConversationSnapshot, state?: string, question?: string): ConversationSnapshot {
-  const isAsking = state === 'waiting' && isSameQuestion(question, old.prompt?.question)
-  return { ...old, working: state === 'working', prompt: isAsking ? old.prompt : null }
-}
+export const asHeard = (old: ConversationSnapshot, heard: Partial<HeardState>): ConversationSnapshot => ({
+  ...old,
+  working: heard.state === 'working',
+  prompt: isAskingStill(old, heard) ? old.prompt : null,
+})

@@ -45,8 +45,8 @@ export function useConversation(
   const isOld = held?.isOld === true
   const { state, question } = heard ?? {}
   const snapshot = useMemo(
-    () => (own && isOld ? asHeard(own, state, question) : own),
+    () => (own && isOld ? asHeard(own, { state, question }) : own),
     [own, isOld, state, question],
   )
-  return { snapshot, isOld, lacksNews: isOld && own !== null && isBehind(own, state), refresh }
+  return { snapshot, isOld, lacksNews: isOld && own !== null && isBehind(own, { state, question }), refresh }
 }

@@ -78,7 +78,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     agentName: agentName(agent),
     // It may seem to go on between two steps, but none comes after that.
     working: working && (!isTakenBack || snapshot?.working === true),
-    waiting: isAsking || (isOld && heard?.state === 'waiting'),
+    waiting: isAsking,
     /** Nobody knows how long it has been at that. */
     isOld: isOld || props.isOffline === true,
     /** The agent has said more than is shown. */
