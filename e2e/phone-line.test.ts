@@ -421,6 +421,17 @@ test('a message that is being taken back is not lost with its page', async () =>
   await chat.keyboard.press('Backspace')
 })
 
+test('who looked for a command without a line finds it once that is back', async () => {
+  const { chat } = phones
+  line.cut()
+  await chat.focus(MESSAGE)
+  await chat.keyboard.type('/')
+  await sleep(1000)
+  line.restore()
+  await chat.waitForSelector('.chat-view [role="option"]')
+  await chat.keyboard.press('Backspace')
+})
+
 test('who leaves a terminal hears of a key or a line that was lost on the way', async () => {
   const { keys } = phones
   for (const type of [() => press('Down', ''), () => send(keys, LINE, 'Hello', `${LINE} + button`)]) {

@@ -254,7 +254,7 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
     },
     getImage: (sessionId, ref) => readLarge(sessionId, 'image', 'image', ref),
     getToolOutput: (sessionId, ref) => readLarge(sessionId, 'tool-output', 'output', ref),
-    listCommands: sessionId => readField<[]>(sessionId, 'commands', 'commands').catch(or([])),
+    listCommands: sessionId => readField<[]>(sessionId, 'commands', 'commands'),
     listBackgroundTasks: sessionId =>
       read<BackgroundTasks>(chatPath(sessionId, 'background'), ['tasks', 'serverTime']),
     searchFiles: (sessionId, q) => readField<[]>(sessionId, 'files', 'files', { q }).catch(or([])),
