@@ -378,6 +378,18 @@ async function letItWatch(): Promise<void> {
 
 const toChat = (text: string) => send(phones.chat, MESSAGE, text, '.chat-view [aria-label="Send"]')
 
+test('who looked for a command without a line finds it once that is back', async () => {
+  const { chat } = phones
+  line.cut()
+  await chat.focus(MESSAGE)
+  await chat.keyboard.type('/')
+  await sleep(1000)
+  line.restore()
+  await chat.waitForSelector('.chat-view [role="option"]')
+  await chat.keyboard.press('Backspace')
+  await phones.keys.waitForSelector(`${LINE} + [aria-disabled="false"]`)
+})
+
 test('a message that waits for the agent stays in sight, and stands there once for who comes back later', async () => {
   await toChat('Slowly')
   await shows('Claude is working')
@@ -418,17 +430,6 @@ test('a message that is being taken back is not lost with its page', async () =>
     MESSAGE,
   )
   await chat.$eval(MESSAGE, box => (box as HTMLTextAreaElement).select())
-  await chat.keyboard.press('Backspace')
-})
-
-test('who looked for a command without a line finds it once that is back', async () => {
-  const { chat } = phones
-  line.cut()
-  await chat.focus(MESSAGE)
-  await chat.keyboard.type('/')
-  await sleep(1000)
-  line.restore()
-  await chat.waitForSelector('.chat-view [role="option"]')
   await chat.keyboard.press('Backspace')
 })
 
