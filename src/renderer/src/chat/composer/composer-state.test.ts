@@ -139,6 +139,18 @@ test('a refused message comes back with its files, before what was written meanw
   expect(contents()).toMatchObject({ sending: 0, notice: { tone: 'error', text: 'Answer it first.' } })
 })
 
+test('messages that are refused one after another come back in their order, before what was written meanwhile', async () => {
+  const { box, contents } = chat.open()
+  for (const text of ['one', 'two', 'three']) {
+    box.write(text)
+    if (text !== 'three') box.submit()
+  }
+  chat.sent[0]!.answer(refusal)
+  await eventually(() => expect(contents().text).toBe('one\n\nthree'))
+  chat.sent[1]!.answer(refusal)
+  await eventually(() => expect(contents().text).toBe('one\n\ntwo\n\nthree'))
+})
+
 test('what is refused after the person has gone to another session comes back where it was written', async () => {
   const first = chat.open()
   await first.box.addFiles([new File([], 'a')])

@@ -7,7 +7,7 @@ import {
 } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
 import { ATTACHMENT_IMAGE_REF } from '../../../../shared/conversation/file-mentions'
-import { chatPlace, joinTexts } from '../../../../shared/drafts'
+import { chatPlace } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
 import { Dictation } from '../dictation/dictation'
 import { mayNameCommand, skillTriggerFor } from '../menus/commands'
@@ -28,6 +28,7 @@ import {
   readChatDraft,
   saveDraft,
   withMessage,
+  withReturned,
 } from './drafts'
 
 /** What a message box asks of the chat around it. */
@@ -300,7 +301,7 @@ export class ComposerState {
   private giveBack(text: string, attachments: readonly Attachment[], runs: readonly number[]): void {
     const now = readChatDraft(this.sessionId)
     if (now.text === '' && now.attachments.length === 0) this.dictation.restore(runs)
-    const joined = joinTexts(text, now.text)
+    const joined = withReturned(this.sessionId, now.text, text)
     this.write(joined, joined.length, false, [...attachments, ...now.attachments])
   }
 

@@ -1,5 +1,5 @@
 import { splitLeadingAttachments } from '../../../../shared/conversation/file-mentions'
-import { chatPlace, ownerOf, writtenMessage } from '../../../../shared/drafts'
+import { chatPlace, joinTexts, ownerOf, writtenMessage } from '../../../../shared/drafts'
 import { draftAt, onDraftHeard, writeDraft } from '../../ui/drafts'
 import { type Attachment, attachmentOf, lostAttachment, writtenFiles } from './attachments'
 
@@ -67,6 +67,18 @@ export function withMessage(draft: ChatDraft, message: string, join = joinLines)
     return knownFiles.get(path) ?? attachmentOf({ name, size: 0, path })
   })
   return { text: text ? join(draft.text, text) : draft.text, attachments: [...draft.attachments, ...files] }
+}
+
+/** By session, the messages that came back last: the draft begins with them. */
+const returned = new Map<string, string>()
+
+/** A draft with a message that the agent didn't take. What comes back after it stands behind it, as it was written. */
+export function withReturned(sessionId: string, draft: string, message: string): string {
+  const before = returned.get(sessionId)
+  const isThere = before !== undefined && (draft === before || draft.startsWith(`${before}\n\n`))
+  const back = isThere ? joinTexts(before, message) : message
+  returned.set(sessionId, back)
+  return joinTexts(back, isThere ? draft.slice(before.length).trimStart() : draft)
 }
 
 /** Says what became of a file. */

@@ -4,6 +4,8 @@ import { firstBelow, lastAbove } from './turn-rows'
 
 /** So close to its end, a chat still follows it. */
 const STICK_PX = 80
+/** Held sideways, a phone may show little more than that: whoever goes back by half of it reads there. */
+const STICK_SHARE = 1 / 4
 const FOUND_LIGHT_MS = 1600
 /** By then, the turns are drawn that are in sight where a chat was left. */
 const DRAWN_AFTER_MS = 500
@@ -66,7 +68,8 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     const hasGrown = isPinned.current && !isHeld() && Math.abs(area.scrollTop - endTop.current) <= 1
     // Until the turns there are drawn, the place where it was left may seem to be the end.
     isRestored.current &&= reading.isKept(area)
-    isPinned.current = hasGrown || (below < STICK_PX && !isRestored.current)
+    isPinned.current =
+      hasGrown || (below < Math.min(STICK_PX, area.clientHeight * STICK_SHARE) && !isRestored.current)
     setIsAtEnd(isPinned.current)
     places.set(placeKey, {
       isPinned: isPinned.current,

@@ -6,9 +6,8 @@ import type {
   TakeDraftResult,
 } from '../../../../shared/conversation/chat-result'
 import type { SendOptions } from '../../../../shared/conversation/chat-transport'
-import { joinTexts } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
-import { appendDraft, readChatDraft, saveDraft, withMessage } from '../../chat/composer/drafts'
+import { appendDraft, readChatDraft, saveDraft, withMessage, withReturned } from '../../chat/composer/drafts'
 import { showWhileAnswered } from '../../chat/question/use-answering'
 import { showWhileSent } from '../../chat/view/sent-store'
 import { readStorage, writeStorage } from '../../ui/local-storage'
@@ -119,7 +118,7 @@ async function resume(kept: KeptRequest): Promise<void> {
   if (action === 'send') {
     const result = await showWhileSent(sessionId, body.text!, sendKept(kept), { at: kept.at })
     if (result.status !== 'rejected') return
-    const join = (now: string, text: string) => joinTexts(text, now)
+    const join = (now: string, text: string) => withReturned(sessionId, now, text)
     saveDraft(sessionId, withMessage(readChatDraft(sessionId), body.text!, join))
     showHandoffNotice(sessionId, result.message)
     return
