@@ -3,7 +3,8 @@ import type { SendResult } from '../../../../shared/conversation/chat-result'
 import { isCommandText, isWritten } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 
-const SENT_WAIT_MS = 60_000
+/** An agent that is at work may take it up only after its next step. */
+export const SENT_WAIT_MS = 60_000
 
 /** A message that was sent and isn't in the conversation yet. */
 export interface SentMessage {
@@ -68,12 +69,15 @@ export function showLeftQueue(
   sessionId: string,
   left: ConversationSnapshot['queued'],
   snapshot: Written,
-  waitMs: number,
+  waitMs: (id: string) => number,
 ): void {
   change(sessionId, sent => {
     // Another view of the chat may have heard of it first.
     const unheard = left.filter(({ id }) => !sent.some(({ queueId }) => queueId === id))
-    const messages = unheard.map(({ id, text }) => ({ ...newMessage(text, snapshot, waitMs), queueId: id }))
+    const messages = unheard.map(({ id, text }) => ({
+      ...newMessage(text, snapshot, waitMs(id)),
+      queueId: id,
+    }))
     return [...messages, ...sent]
   })
 }

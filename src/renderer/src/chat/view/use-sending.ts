@@ -7,6 +7,7 @@ import type { ConversationSnapshot } from '../../../../shared/conversation/snaps
 import {
   keepSent,
   leftQueue,
+  SENT_WAIT_MS,
   showLeftQueue,
   showWhileSent,
   stillOnTheirWay,
@@ -41,7 +42,8 @@ export function useSending({ sessionId, transport, snapshot, onOpenTerminal, ref
   const queue = useQueueWatch(
     transport,
     snapshot,
-    left => snapshot && showLeftQueue(sessionId, left, snapshot, LEFT_WAIT_MS),
+    (left, isSent) =>
+      snapshot && showLeftQueue(sessionId, left, snapshot, id => (isSent(id) ? SENT_WAIT_MS : LEFT_WAIT_MS)),
   )
   const isOverdue = onTheirWay.some(({ at, waitMs }) => now - at >= waitMs)
   useEffect(() => {
@@ -85,7 +87,8 @@ export function useSending({ sessionId, transport, snapshot, onOpenTerminal, ref
 function useQueueWatch(
   transport: ChatTransport,
   snapshot: SendingOptions['snapshot'],
-  onLeft: (left: ConversationSnapshot['queued']) => void,
+  /** `isSent` tells which of them the person has sent here, in the middle of the agent's work. */
+  onLeft: (left: ConversationSnapshot['queued'], isSent: (id: string) => boolean) => void,
 ): Pick<ChatTransport, 'discardQueued' | 'sendQueuedNow'> & { count: number } {
   /** What doesn't wait any more for the end of the turn, whatever the last reading says: it is sent now, or taken back. */
   const [gone, setGone] = useState<readonly string[]>([])
@@ -97,7 +100,7 @@ function useQueueWatch(
       ? leftQueue(before.current, snapshot).filter(({ id }) => !takenBack.current.has(id))
       : []
     before.current = snapshot
-    if (left.length > 0) onLeft(left)
+    if (left.length > 0) onLeft(left, id => gone.includes(id))
   })
   const count = snapshot?.queued.filter(({ id }) => !gone.includes(id)).length ?? 0
   return useMemo(
