@@ -244,6 +244,9 @@ test('while a question is on screen, only its numbers are taken', () => {
     notice: { text: 'Your answer is still on its way. Send this after it.' },
   })
   chat.host.isAnswered = false
+  chat.host.promptOptions = null
+  box.hasGone('question')
+  expect(contents().notice?.text).toBe('Your answer is there. Send your message now.')
 
   chat.host.promptOptions = [1, 2, 3]
   box.write(' 2 ')

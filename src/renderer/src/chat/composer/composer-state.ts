@@ -86,6 +86,9 @@ const shownBoxes = new Set<ComposerState>()
 
 export const isBlank = (text: string) => text.trim() === ''
 
+const ANSWER_FIRST = 'Your answer is still on its way. Send this after it.'
+const ANSWER_THERE = 'Your answer is there. Send your message now.'
+
 /**
  * What one session's message box holds and what happens to it. It lives as long as the box shows that session;
  * answers that come later go to the session's draft.
@@ -236,8 +239,7 @@ export class ComposerState {
     if (pendingPick && isBlank(text)) onConfirmPick()
     else if (!promptOptions) void this.send()
     else if (isAnswered) {
-      const text = 'Your answer is still on its way. Send this after it.'
-      this.set({ notice: { tone: 'info', text, about: 'question' } })
+      this.set({ notice: { tone: 'info', text: ANSWER_FIRST, about: 'question' } })
     } else if (digits && promptOptions.includes(Number(digits))) {
       onPick(Number(digits))
       this.write('')
@@ -250,7 +252,10 @@ export class ComposerState {
   }
 
   hasGone(what: NonNullable<Notice['about']>): void {
-    if (this.get().notice?.about === what) this.set({ notice: null })
+    const { notice } = this.get()
+    if (notice?.about !== what) return
+    const canSendNow = notice.text === ANSWER_FIRST && !this.host().promptOptions
+    this.set({ notice: canSendNow ? { tone: 'info', text: ANSWER_THERE, about: 'work' } : null })
   }
 
   /** Sends what the box holds, or another text in its place, which leaves the box alone. */
