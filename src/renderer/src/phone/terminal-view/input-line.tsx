@@ -6,7 +6,7 @@ import styles from './input-line.module.css'
 import { controlCharacter } from './keys'
 import type { WrittenLine } from './line-sending'
 
-export const NOT_CONNECTED = `Not connected to the ${computerWord} — the line is kept`
+const NOT_CONNECTED = `Not connected to the ${computerWord} — the line is kept`
 
 interface InputLineProps {
   line: WrittenLine

@@ -16,6 +16,7 @@ function start() {
   const heard: string[] = []
   const onItsWay = new OnItsWay({
     onSlow: ({ type }) => heard.push(`slow ${type}`),
+    onMissed: requestId => heard.push(`missed ${requestId}`),
     onLost: () => heard.push('lost'),
     onSettled: () => heard.push('settled'),
   })
@@ -32,6 +33,27 @@ test('after a break, keys are sent as they were, and lines only asked for', () =
   expect(onItsWay.again()).toEqual([key, { type: 'ask', requestId: '2' }])
   expect([onItsWay.settle('1'), onItsWay.settle('2')]).toEqual(['\x1b', null])
   expect(heard).toEqual(['settled'])
+})
+
+test('what finds no connection is sent once on the next one', () => {
+  const { heard, onItsWay } = start()
+  const [key, line] = [input('1', '\r'), { ...input('2', 'npm test'), enter: true as const }]
+  onItsWay.wait(key)
+  onItsWay.wait(line)
+  onItsWay.pause()
+  expect(onItsWay.again()).toEqual([key, line])
+  onItsWay.pause()
+  expect(onItsWay.again()).toEqual([key, { type: 'ask', requestId: '2' }])
+  vi.advanceTimersByTime(3000)
+  expect(heard).toEqual([])
+})
+
+test('what finds none in time is told', () => {
+  const { heard, onItsWay } = start()
+  onItsWay.wait(input('1', '\r'))
+  onItsWay.pause()
+  vi.advanceTimersByTime(3000)
+  expect(heard).toEqual(['missed 1'])
 })
 
 test('what is not confirmed is seen, and then the connection is lost', () => {

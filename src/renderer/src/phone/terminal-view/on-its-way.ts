@@ -5,8 +5,12 @@ import { REMEMBERED_MS } from '../requests/repeating'
 const CONFIRMATION_MS = 5000
 /** What takes longer than a moment is seen to be on its way. */
 const MOMENT_MS = 300
+/** What takes longer to the Mac isn't typed: something else may be on the screen by then. */
+export const FRESH_MS = 3000
 
 interface Sent {
+  /** It found no connection. */
+  isWaiting: boolean
   /** What the next connection begins with. */
   again: PhoneTerminalInput
   /** In milliseconds since the epoch. */
@@ -17,11 +21,19 @@ interface Sent {
 interface Listener {
   /** It takes longer than a moment. */
   onSlow(input: PhoneTerminalInput): void
+  /** No connection has come for it in time. */
+  onMissed(requestId: string): void
   /** The connection has brought no confirmation. */
   onLost(): void
   /** Nothing is on its way any more. */
   onSettled(): void
 }
+
+const isLine = (input: PhoneTerminalInput) => input.type === 'input' && input.enter === true
+
+/** A line isn't typed later: it comes back into its field. It may be a password, too, which nobody keeps. */
+const repetition = (input: PhoneTerminalInput): PhoneTerminalInput =>
+  isLine(input) ? { type: 'ask', requestId: input.requestId } : input
 
 /**
  * What was sent to a terminal, until the Mac has said what became of it. After a break it is asked again: it types nothing
@@ -41,11 +53,20 @@ export class OnItsWay {
   }
 
   add(input: PhoneTerminalInput): void {
+    const again = repetition(input)
+    this.sent.set(input.requestId, {
+      isWaiting: false,
+      again,
+      at: Date.now(),
+      timers: this.watch(again),
+    })
+  }
+
+  /** The next connection begins with it, unless that comes too late. */
+  wait(input: PhoneTerminalInput): void {
     const { requestId } = input
-    // A line isn't typed later: it comes back into its field. It may be a password, too, which nobody keeps.
-    const isLine = input.type === 'input' && input.enter === true
-    const again: PhoneTerminalInput = isLine ? { type: 'ask', requestId } : input
-    this.sent.set(requestId, { again, at: Date.now(), timers: this.watch(again) })
+    const timers = [setTimeout(() => this.listener.onMissed(requestId), FRESH_MS)]
+    this.sent.set(requestId, { isWaiting: true, again: input, at: Date.now(), timers })
   }
 
   /** The Mac has told of it. Answers the key that it was, if so. */
@@ -53,7 +74,7 @@ export class OnItsWay {
     const sent = this.sent.get(requestId)
     this.stopTimers(sent)
     if (this.sent.delete(requestId) && this.isEmpty) this.listener.onSettled()
-    return sent?.again.type === 'input' ? sent.again.data : null
+    return sent?.again.type === 'input' && !isLine(sent.again) ? sent.again.data : null
   }
 
   settleAll(): void {
@@ -63,6 +84,7 @@ export class OnItsWay {
   /** The connection is gone. The next one tells. */
   pause(): void {
     for (const [requestId, sent] of [...this.sent]) {
+      if (sent.isWaiting) continue
       this.stopTimers(sent)
       // The Mac doesn't know it any more, and nobody scrolls later.
       if (Date.now() - sent.at >= REMEMBERED_MS || sent.again.type === 'wheel') this.settle(requestId)
@@ -71,7 +93,12 @@ export class OnItsWay {
 
   /** What to send first on a new connection. */
   again(): PhoneTerminalInput[] {
-    return [...this.sent.values()].map(({ again }) => again)
+    return [...this.sent.values()].map(sent => {
+      const { again } = sent
+      this.stopTimers(sent)
+      Object.assign(sent, { isWaiting: false, again: repetition(again) })
+      return again
+    })
   }
 
   /** The new connection has brought the screen, and answers from now on. */

@@ -6,7 +6,7 @@ import { useStore } from 'zustand'
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { terminalColours } from '../../design/terminal-colours'
 import { Segments } from '../../ui/choices'
-import { InputLine, NOT_CONNECTED } from './input-line'
+import { InputLine } from './input-line'
 import { KeyBar } from './key-bar'
 import { type KeyBarItem, keySequence } from './keys'
 import { LineSending, readLine, type WrittenLine } from './line-sending'
@@ -14,7 +14,7 @@ import styles from './phone-terminal.module.css'
 import { PhoneSecretInput } from './secret-input'
 import { SECRET_PROMPT_ROWS, secretPrompt } from './secret-prompt'
 import { TerminalGrid } from './terminal-grid'
-import { TerminalLink, type TerminalState } from './terminal-link'
+import { NOT_TYPED, TerminalLink, type TerminalState } from './terminal-link'
 
 const STILL_SENDING = 'The line before this one is still on its way. Send it in a moment.'
 
@@ -96,9 +96,7 @@ function ownWords({ status }: TerminalState): string | null {
 /** What the Mac refused, and what types into the terminal. */
 function Controls(props: PhoneTerminalProps & { link: TerminalLink }) {
   const { sessionId, deviceRole, lensRow, link } = props
-  const notice = useStore(link.state, ({ notice, status }) =>
-    status === 'live' && notice === NOT_CONNECTED ? null : notice,
-  )
+  const notice = useStore(link.state, state => state.notice)
   const role = useStore(link.state, state => state.role)
   const canType = deviceRole === 'drive' && role !== 'watch'
   const [line, lines] = useLine(sessionId, link, canType)
@@ -185,11 +183,10 @@ function Typing({ link, line, lines }: TypingProps) {
             setIsCtrlHeld(false)
           }}
           onSubmit={() => {
-            if (!isLive) link.say(NOT_CONNECTED)
-            else if (line.sending) {
+            if (line.sending) {
               if (line.text !== '') link.say(STILL_SENDING)
             } else if (line.text === '') link.type('\r')
-            else lines?.send(line.text)
+            else if (!lines?.send(line.text)) link.say(NOT_TYPED)
           }}
         />
       ) : (

@@ -4,6 +4,8 @@ import { keepKeyboard } from './input-line'
 import styles from './input-line.module.css'
 import { validSecret } from './secret-prompt'
 
+const EMPTIED = 'The connection broke, so nothing was sent. Enter it again.'
+
 interface PhoneSecretInputProps {
   /** What the program asks, in its words. A new question needs a new field. */
   prompt: string
@@ -29,8 +31,9 @@ export function PhoneSecretInput({ prompt, connected, onSend }: PhoneSecretInput
     return () => {
       document.removeEventListener('visibilitychange', emptyWhenHidden)
       window.removeEventListener('pagehide', empty)
+      // Half of one would be taken for all of it.
+      setProblem(field.current?.value ? EMPTIED : problem => (problem === EMPTIED ? EMPTIED : null))
       empty()
-      setProblem(null)
     }
   }, [connected])
 

@@ -21,7 +21,7 @@ import { LiveSocket } from '../requests/live-socket'
 import { macTime } from '../requests/mac-clock'
 import { newRequestId } from '../requests/repeating'
 import { keyName } from './keys'
-import { OnItsWay } from './on-its-way'
+import { FRESH_MS, OnItsWay } from './on-its-way'
 import { findRows, type ReadRows, readRows } from './read-rows'
 
 export const FONT_SIZE = 13
@@ -31,9 +31,7 @@ export const FONT_FACE = `${FONT_SIZE}px "ORVA Phone Mono"`
 const SCROLLBACK_LINES = 5000
 const STABLE_MS = 10_000
 const NOTICE_MS = 4000
-/** What takes longer to the Mac isn't typed: something else may be on the screen by then. */
-const FRESH_MS = 3000
-const NOT_CONNECTED = `There was no connection to the ${computerWord}, so this was not typed.`
+export const NOT_TYPED = `There was no connection to the ${computerWord}, so this was not typed.`
 const ARROW = /^\x1b[[O][A-D]$/
 const RESET = '\x1bc'
 const LEAVE_OTHER_SCREEN = '\x1b[?47l'
@@ -82,6 +80,7 @@ export class TerminalLink {
   private readonly socket: LiveSocket
   private readonly onItsWay = new OnItsWay({
     onSlow: ({ type }) => this.state.setState({ sending: type === 'wheel' ? 'scrolling' : 'input' }),
+    onMissed: requestId => this.refused(requestId, NOT_TYPED),
     onLost: () => this.socket.renew(),
     onSettled: () => {
       this.state.setState({ sending: null })
@@ -89,6 +88,8 @@ export class TerminalLink {
       if (this.hasEnded) queueMicrotask(() => this.socket.end())
     },
   })
+  /** When the last good connection ended. */
+  private brokeAt = 0
   private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private frame = 0
   private hasEnded = false
@@ -116,19 +117,12 @@ export class TerminalLink {
     void this.loadFont()
     this.socket = new LiveSocket(`${PHONE_API.terminal}?${new URLSearchParams({ session: sessionId })}`, {
       stableMs: STABLE_MS,
-      onOpening: () => {
-        this.onItsWay.pause()
-        // A shell that has ended is asked for again and again. Nothing of that is to be seen.
-        if (this.state.getState().status !== 'exited') this.state.setState({ status: 'connecting' })
-      },
+      onOpening: () => this.pause('connecting'),
       onOpen: () => {
         for (const input of this.onItsWay.again()) this.socket.send(input)
       },
       onMessage: message => this.hear(message as PhoneTerminalMessage),
-      onClosed: () => {
-        this.onItsWay.pause()
-        if (this.state.getState().status !== 'exited') this.state.setState({ status: 'closed' })
-      },
+      onClosed: () => this.pause('closed'),
     })
     this.socket.renew()
   }
@@ -155,15 +149,16 @@ export class TerminalLink {
 
   /** Types a key for what the screen shows now. It arrives once, or the person hears that it didn't. */
   type(data: string): void {
-    if (data !== '' && !this.send(this.inputOf(data))) this.say(`${keyName(data)}: ${NOT_CONNECTED}`)
+    if (data !== '' && !this.sendSoon(this.inputOf(data))) this.say(`${keyName(data)}: ${NOT_TYPED}`)
   }
 
   /**
-   * Types a text and sends it with Enter. Answers whether there was a connection to type on. `requestId` is for whoever asks
-   * later what became of it.
+   * Types a text and sends it with Enter. Answers whether it is on its way. `requestId` is for whoever asks later what became
+   * of it; without one, the text isn't kept for a moment.
    */
   typeLine(text: string, requestId?: string): boolean {
-    return this.send({ ...this.inputOf(text, requestId), enter: true })
+    const input = { ...this.inputOf(text, requestId), enter: true } as const
+    return requestId === undefined ? this.send(input) : this.sendSoon(input)
   }
 
   /** Asks whether a line was typed. If it wasn't, it won't be. */
@@ -205,9 +200,36 @@ export class TerminalLink {
 
   private send(input: PhoneTerminalInput): boolean {
     if (!this.socket.send(input)) return false
-    if (input.type === 'input' && (input.enter || !ARROW.test(input.data))) this.onKeyThatAnswers?.()
+    this.noteAnswer(input)
     this.onItsWay.add(input)
     return true
+  }
+
+  /** A connection that has just broken is mostly back before anybody notices. */
+  private sendSoon(input: PhoneTerminalInput): boolean {
+    if (this.send(input)) return true
+    if (Date.now() - this.brokeAt >= FRESH_MS) return false
+    this.noteAnswer(input)
+    this.onItsWay.wait(input)
+    return true
+  }
+
+  private noteAnswer(input: PhoneTerminalInput): void {
+    if (input.type === 'input' && (input.enter || !ARROW.test(input.data))) this.onKeyThatAnswers?.()
+  }
+
+  private pause(status: 'connecting' | 'closed'): void {
+    this.onItsWay.pause()
+    const before = this.state.getState().status
+    if (before === 'live') this.brokeAt = Date.now()
+    // A shell that has ended is asked for again and again. Nothing of that is to be seen.
+    if (before !== 'exited') this.state.setState({ status })
+  }
+
+  private refused(requestId: string, message: string): void {
+    const key = this.onItsWay.settle(requestId)
+    this.onRefused?.(requestId)
+    this.say(key === null ? message : `${keyName(key)}: ${message}`)
   }
 
   say(notice: string): void {
@@ -255,12 +277,9 @@ export class TerminalLink {
         this.onItsWay.settle(message.requestId)
         this.onTyped?.(message.requestId)
         return
-      case 'refused': {
-        const key = this.onItsWay.settle(message.requestId)
-        this.onRefused?.(message.requestId)
-        this.say(key === null ? message.message : `${keyName(key)}: ${message.message}`)
+      case 'refused':
+        this.refused(message.requestId, message.message)
         return
-      }
       case 'error':
         // Whatever was refused is not on its way any more.
         this.onItsWay.settleAll()
