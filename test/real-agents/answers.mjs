@@ -139,6 +139,12 @@ export const ANSWERS = {
     [say('Two questions.'), use('ask', { questions: [COLOUR, PAGES] })],
     [say('Thank you for both answers.')],
   ],
+  /** With Codex, the question stays open meanwhile. */
+  open: rest => [
+    [say('One thing is open.'), use('ask', { questions: [COLOUR] })],
+    [say('Now the tests.'), use('run', { command: 'sleep 2; echo tested', why: 'May I test?' })],
+    [say('All is done but for the colour.', { after: Number(rest) || 15 })],
+  ],
   plan: rest => [[say(planOf(rest))]],
   todo: () => [
     [

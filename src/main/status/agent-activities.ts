@@ -1,6 +1,6 @@
 import type { AgentStatusUpdate } from '../../shared/agent-status'
 import type { OwnState } from '../agent-programs/agent-program'
-import type { ScreenStatus } from '../agent-programs/screen/screen-status'
+import { isAtRest, type ScreenStatus } from '../agent-programs/screen/screen-status'
 import { type AgentActivity, type AgentSigns, judgeAgent } from './judge-agent'
 
 /** The screens of all terminals. */
@@ -65,7 +65,7 @@ export class AgentActivities {
     const restedFor = told?.state === 'idle' ? this.now() - told.since : REST_MS
     const mayGoOn = before === 'working' && Math.abs(restedFor) < REST_MS
     if (mayGoOn) this.deps.onPause?.(REST_MS - restedFor)
-    const state = mayGoOn ? 'working' : (told?.state ?? null)
+    const state = mayGoOn || this.worksBesideQuestion(id, told) ? 'working' : (told?.state ?? null)
     this.said.set(id, state)
     return state
   }
@@ -95,6 +95,13 @@ export class AgentActivities {
     return screens.hasExited(id) || !screens.ids().includes(id)
   }
 
+  /** Codex may go on while a question of its own stays open. It keeps its input box then, unlike for others. */
+  private worksBesideQuestion(id: string, told: OwnState | null): boolean {
+    if (told?.state !== 'waiting') return false
+    const { busy, hasInputBox } = this.deps.screens().screenStatus(id)
+    return busy && hasInputBox === true
+  }
+
   private look(id: string): Seen & { screen: ScreenStatus } {
     const screen = this.deps.screens().screenStatus(id)
     const before = this.seen.get(id)
@@ -104,7 +111,7 @@ export class AgentActivities {
     const seen = {
       workSeenAt: screen.busy ? now : (before?.workSeenAt ?? 0),
       questionSeenAt: screen.question === null ? (before?.questionSeenAt ?? 0) : now,
-      atRestSince: screen.isAtRest ? restsSince : null,
+      atRestSince: isAtRest(screen) ? restsSince : null,
     }
     this.seen.set(id, seen)
     return { screen, ...seen }

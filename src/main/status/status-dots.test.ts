@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { SessionScreenStatusMessage } from '../../shared/session-screen-status'
 import type { OwnState } from '../agent-programs/agent-program'
+import type { ScreenStatus } from '../agent-programs/screen/screen-status'
 import type { RecordStore } from '../records/store'
 import { AgentActivities } from './agent-activities'
 import { AgentStatusResolver } from './agent-status-resolver'
@@ -187,6 +188,29 @@ test('an agent that says for a moment that it rests works on', () => {
   now += 500
   expect(is('idle', now - 500)).toBe('idle')
   expect(is('idle', now)).toBe('idle')
+})
+
+test.each<[AgentActivity['state'], ScreenStatus]>([
+  ['working', { busy: true, question: null, hasInputBox: true }],
+  ['waiting', { busy: false, question: null, hasInputBox: true }],
+  // Under its spinner, something else than its input box has the keys.
+  ['waiting', { busy: true, question: null }],
+])('an agent that says it waits is %s by a screen that tells %j', (state, screenStatus) => {
+  const activities = new AgentActivities({
+    screens: () => ({
+      ids: () => ['a'],
+      hasExited: () => false,
+      lastOutputAt: () => 0,
+      screenStatus: () => screenStatus,
+    }),
+    ownState: () => ({ state: 'waiting', since: 0 }),
+    told: () => null,
+    isShellInFront: () => false,
+    lastTurnError: () => null,
+    subAgentsWork: () => false,
+  })
+  expect(activities.read('a').state).toBe(state)
+  expect(activities.ownState('a')).toBe(state)
 })
 
 test('a question that a hook repeats while it stands there no longer waits once it is dismissed', () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { opencodeAwaitsSecondEsc, screenShowsBusy } from './busy'
-import { readScreenStatus } from './screen-status'
+import { isAtRest, readScreenStatus } from './screen-status'
 
 const RULE = '─'.repeat(40)
 const EMPTY_BOX = [RULE, '❯ ', RULE]
@@ -277,6 +277,6 @@ test.each<[string, boolean, string[]]>([
   ['it waits for an agent at work', false, ['✻ Pondering… (3s)', ...EMPTY_BOX]],
   ['an agent at work says what a dialog would', false, ['Esc to cancel', '✻ Pondering… (3s)', ...EMPTY_BOX]],
   ['a shell waits', false, ['Done.', '$ ']],
-])('at rest: %s', (_case, isAtRest, rows) => {
-  expect(readScreenStatus(rows).isAtRest ?? false).toBe(isAtRest)
+])('at rest: %s', (_case, rests, rows) => {
+  expect(isAtRest(readScreenStatus(rows))).toBe(rests)
 })

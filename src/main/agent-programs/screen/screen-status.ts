@@ -7,20 +7,24 @@ export interface ScreenStatus {
   busy: boolean
   /** The line that states the question which waits for a person. Never while busy. */
   question: string | null
-  /** Neither: an input box waits for a prompt. */
-  isAtRest?: true
+  /** An input box takes prompts. */
+  hasInputBox?: true
 }
+
+/** An input box waits for a prompt, and nothing else goes on. */
+export const isAtRest = ({ busy, question, hasInputBox }: ScreenStatus) =>
+  !busy && question === null && hasInputBox === true
 
 /**
  * Busy comes first, since an agent that asks stops showing its spinner. Dialog words above a waiting input box
  * are part of the conversation, so they don't count.
  */
 export function readScreenStatus(rows: readonly string[]): ScreenStatus {
-  if (screenShowsBusy(rows) && !asksUnderSpinner(rows)) return { busy: true, question: null }
   const underBox = linesUnderInputBox(rows)
+  const box = underBox === rows ? {} : { hasInputBox: true as const }
+  if (screenShowsBusy(rows) && !asksUnderSpinner(rows)) return { busy: true, question: null, ...box }
   const region = questionRegion(underBox)
-  if (showsQuestion(region)) return { busy: false, question: questionIn(underBox) }
-  return { busy: false, question: null, ...(underBox !== rows && { isAtRest: true }) }
+  return { busy: false, question: showsQuestion(region) ? questionIn(underBox) : null, ...box }
 }
 
 /** A dialog takes the place of both the spinner and the box, so what turned above it was left there. */

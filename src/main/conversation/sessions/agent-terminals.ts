@@ -217,8 +217,7 @@ export class AgentTerminals {
 
   private isWorking(sessionId: string, rows: readonly string[]): boolean {
     const ownState = this.deps.ownState(sessionId)
-    // Codex may go on while a question of its own stays open, beside its input box.
-    if (ownState === 'waiting' && !showsInputBox(rows)) return false
+    if (ownState === 'waiting') return false
     // What goes on in the background alone keeps no message waiting.
     return screenShowsBusy(rows) || (ownState === 'working' && awaitedAgents(rows) === 0)
   }
