@@ -1,5 +1,5 @@
 import type { ChatPreferences } from '../../../../shared/conversation/preferences'
-import type { ComposerHost } from './composer-state'
+import type { ComposerHost, Notice } from './composer-state'
 import { enterSends, sendKeyName } from './keys'
 
 interface BoxSituation extends Pick<ComposerHost, 'agentName' | 'pendingPick' | 'promptOptions'> {
@@ -20,6 +20,10 @@ export function placeholderOf(situation: BoxSituation): string {
   if (placeholder !== undefined) return placeholder
   return touch ? `Message ${agentName}` : `Message ${agentName} (${sendKeyName(preferences, touch)} to send)`
 }
+
+/** On a phone, how to answer a question is to be seen, and the answers need the room. */
+export const noticeWords = ({ text, about }: Notice, touch: boolean) =>
+  touch && about === 'question' ? text.replace(/ — .*/, '.') : text
 
 /** The keys of the box, for its tooltip. */
 export function boxTitle(preferences: ChatPreferences, touch: boolean): string {

@@ -41,6 +41,7 @@ class TestChat {
     isAnswered: false,
     onPick: vi.fn(),
     onConfirmPick: vi.fn(),
+    onAnswerFirst: vi.fn(),
     onInterrupt: async () => null,
     onSend: (text, options) =>
       new Promise((resolve, reject) => {
@@ -234,6 +235,7 @@ test('while a question is on screen, only its numbers are taken', () => {
   chat.host.promptOptions = []
   box.submit()
   expect(contents().notice?.text).toBe('Answer the question above first.')
+  expect(chat.host.onAnswerFirst).toHaveBeenCalledTimes(4)
   box.hasGone('question')
   expect(contents().notice).toBeNull()
 

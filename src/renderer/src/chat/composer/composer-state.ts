@@ -45,6 +45,8 @@ export interface ComposerHost {
   isAnswered: boolean
   onPick(number: number): void
   onConfirmPick(): void
+  /** The person wants to send, and has to answer the question before. */
+  onAnswerFirst(): void
   onSend(text: string, options?: SendOptions): Promise<SendResult>
   /** Answers why the agent was not stopped, else null. */
   onInterrupt(): Promise<string | null>
@@ -233,7 +235,7 @@ export class ComposerState {
 
   /** The send key and the Send button. */
   submit(): void {
-    const { pendingPick, isAnswered, promptOptions, onPick, onConfirmPick } = this.host()
+    const { pendingPick, isAnswered, promptOptions, onPick, onConfirmPick, onAnswerFirst } = this.host()
     const { text } = this.get()
     const [, digits] = /^\s*(\d{1,2})\s*$/.exec(text) ?? []
     if (pendingPick && isBlank(text)) onConfirmPick()
@@ -248,6 +250,7 @@ export class ComposerState {
       this.set({
         notice: { tone: 'error', text: `Answer the question above first${how}.`, about: 'question' },
       })
+      onAnswerFirst()
     }
   }
 

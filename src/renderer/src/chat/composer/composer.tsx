@@ -36,7 +36,7 @@ import { composerPieces } from '../menus/tokens'
 import { useComposerMenu } from '../menus/use-composer-menu'
 import { AttachmentChips } from './attachment-chips'
 import { outgoingMessage } from './attachments'
-import { boxTitle, placeholderOf } from './box-words'
+import { boxTitle, noticeWords, placeholderOf } from './box-words'
 import styles from './composer.module.css'
 import { type ComposerHost, ComposerState, isBlank } from './composer-state'
 import { ComposerSuggestion } from './composer-suggestion'
@@ -308,7 +308,7 @@ function SessionComposer(props: ComposerProps) {
           />
         </div>
       )}
-      {shownNotice && <NoticeLine {...shownNotice} />}
+      {shownNotice && <NoticeLine {...shownNotice} text={noticeWords(shownNotice, touch)} />}
       {isHeldByFiles && <FilesNote attachments={attachments} />}
       {quickReplies.length > 0 && isBare && !hasQuestion && (
         <QuickReplyRow busy={quickReply !== null}>

@@ -8,7 +8,7 @@ import {
   SquareTerminal,
   X,
 } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import type { AgentPrompt, PromptOption, PromptStep } from '../../../../shared/conversation/agent-prompt'
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
@@ -49,7 +49,9 @@ export function PromptCard(props: PromptCardProps) {
   const [ticks, setTicks] = useTicks(sessionId, prompt)
   const onePress = useOnePress(prompt.signature)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each question comes with its answers
-  useEffect(leaveRoomForAnswers, [prompt.signature])
+  useEffect(() => {
+    if (!messageBoxAboveKeyboard()?.value) showAnswers()
+  }, [prompt.signature])
 
   const answer = async (words: AnswerWords) => {
     if (await answering.answer(words)) setCustomText('')
@@ -118,11 +120,18 @@ export function PromptCard(props: PromptCardProps) {
   )
 }
 
-/** Between the keyboard of a phone that is held sideways and an empty message box, none would be in sight. */
-function leaveRoomForAnswers(): void {
+/** Above the keyboard of a phone that is held sideways, it leaves no room for answers. */
+function messageBoxAboveKeyboard(): HTMLTextAreaElement | null {
   const field = document.activeElement
   const isTight = document.documentElement.hasAttribute('data-tight')
-  if (isTight && field instanceof HTMLTextAreaElement && field.value === '') field.blur()
+  return isTight && field instanceof HTMLTextAreaElement ? field : null
+}
+
+/** Puts a keyboard away that hides them. Answers whether there was one. */
+export function showAnswers(): boolean {
+  const box = messageBoxAboveKeyboard()
+  box?.blur()
+  return box !== null
 }
 
 function answerWords(answer: AnswerWords, { options }: AgentPrompt): string {
@@ -328,7 +337,13 @@ function MoreBelow() {
       areas.disconnect()
     }
   }, [])
-  const show = () => {
+  const show = ({ currentTarget, clientX, clientY }: MouseEvent) => {
+    if (showAnswers()) return
+    // Of a field that is half covered, the other half was pressed.
+    if (clientY < currentTarget.firstElementChild!.getBoundingClientRect().top) {
+      const field = document.elementsFromPoint(clientX, clientY).find(element => element.matches('input'))
+      if (field instanceof HTMLElement) return field.focus()
+    }
     const body = end.current!.parentElement!
     const { clientHeight: height } = body
     body.scrollBy({ top: Math.max(height - ROW_HEIGHT, height / 2), behavior: 'smooth' })

@@ -4,7 +4,7 @@ import type { SendOptions } from '../../../../shared/conversation/chat-transport
 import { computerWord } from '../../ui/mac'
 import { Composer, type ComposerHandle } from '../composer/composer'
 import { useComingDrafts } from '../hand-off/carry-draft'
-import { PromptCard } from '../question/prompt-card'
+import { PromptCard, showAnswers } from '../question/prompt-card'
 import { useAnswering } from '../question/use-answering'
 import type { ChatViewProps } from './chat-props'
 import styles from './chat-view.module.css'
@@ -76,6 +76,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           isAnswered={answering.sending !== null}
           onPick={number => prompt && setPick({ signature: prompt.signature, number })}
           onConfirmPick={confirmPick}
+          onAnswerFirst={showAnswers}
           onCancelPick={cancelPick}
           preferences={preferences}
           touch={touch}

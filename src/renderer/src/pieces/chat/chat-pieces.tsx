@@ -169,6 +169,7 @@ function Face({ title, isTall, draft, files = [], hasSkills = true, above, ...pr
           isAnswered={false}
           onPick={() => {}}
           onConfirmPick={() => {}}
+          onAnswerFirst={() => {}}
           onCancelPick={() => {}}
           onSend={async (text, options) => {
             const result = await transport.send(text, options)
