@@ -23,7 +23,7 @@ interface WorkBlockProps {
   startsOpen: boolean
   /** Those of the whole turn. */
   startTs: string | null
-  endTs?: string
+  endTs: string | undefined
 }
 
 /** What an agent did between a message and its answer. */

@@ -12,11 +12,12 @@ test.each<[old: Partial<ConversationSnapshot>, heard: HeardState, asks: boolean,
   [{ prompt: QUESTION }, { state: 'working' }, false, false],
   [{ working: true }, { state: 'idle' }, false, true],
   [{}, { state: 'done' }, false, true],
+  [{ prompt: QUESTION }, { state: 'idle' }, false, true],
   [{}, { state: 'idle' }, false, false],
 ])(
   'of %j, a page that hears %j shows a question: %s, and more to be read: %s',
   (old, heard, asks, lacksNews) => {
-    const snapshot = { working: false, prompt: null, ...old } as ConversationSnapshot
+    const snapshot = { working: false, prompt: null, turns: [], ...old } as ConversationSnapshot
     expect([asHeard(snapshot, heard).prompt !== null, isBehind(snapshot, heard)]).toEqual([asks, lacksNews])
   },
 )

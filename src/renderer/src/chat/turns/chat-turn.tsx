@@ -30,6 +30,8 @@ export interface ChatTurnProps {
   working: boolean
   /** A question of the agent is on screen. */
   waiting: boolean
+  /** More of it is still to be read. */
+  isCut: boolean
   agent: AgentKind
   foldWork: boolean
   onFork?(place: number, withOptions: boolean): void
@@ -105,9 +107,10 @@ const ThreadBriefMark = ({ note }: { note: string }) => (
 )
 
 function Answer(props: ChatTurnProps) {
-  const { turn, last, working, waiting, agent, foldWork, threads, onOpenThread } = props
+  const { turn, last, working, waiting, isCut, agent, foldWork, threads, onOpenThread } = props
   const segments = useMemo(() => turnSegments(turn.parts), [turn.parts])
   const isLive = isLiveWorkTurn(turn, last, working || waiting)
+  const isUnread = isLiveWorkTurn(turn, last, isCut)
   return (
     <>
       {segments.map(({ kind, start, parts }) => {
@@ -133,7 +136,7 @@ function Answer(props: ChatTurnProps) {
               waiting={isWaiting}
               startsOpen={workBlockStartsOpen({ ...block, waiting: isWaiting }, turn.parts, foldWork)}
               startTs={turn.ts}
-              endTs={turn.end_ts}
+              endTs={isUnread ? undefined : turn.end_ts}
             />
             {inOrder(toldIn(parts), words => (
               <div className={classes(styles.said, styles.told)}>
@@ -143,7 +146,7 @@ function Answer(props: ChatTurnProps) {
           </FoldsIn>
         )
       })}
-      <Foot {...props} agentName={agentName(agent)} isSettled={!isLive} />
+      <Foot {...props} agentName={agentName(agent)} isSettled={!isLive && !isUnread} />
       {turn.recap && (
         <p className={styles.recap}>
           <span>※ recap</span>

@@ -15,6 +15,8 @@ interface TurnsProps extends Pick<ChatTurnProps, 'foldWork' | 'onFork' | 'onOpen
   working: boolean
   /** The agent waits for the person. */
   waiting: boolean
+  /** More was said than is shown. */
+  lacksNews: boolean
   /** The number of each answer; null unless the whole conversation is loaded. */
   answerNumbers: ReadonlyMap<ConversationTurn, number> | null
   onShowEarlier(): void
@@ -40,7 +42,8 @@ interface TurnsProps extends Pick<ChatTurnProps, 'foldWork' | 'onFork' | 'onOpen
 const SCREENFUL = 8
 
 /** A conversation from its first loaded turn to its last. */
-export function Turns({ snapshot, working, waiting, answerNumbers, threads, ...props }: TurnsProps) {
+export function Turns(all: TurnsProps) {
+  const { snapshot, working, waiting, lacksNews, answerNumbers, threads, ...props } = all
   const { turns, agent, sessionId, sessionName } = snapshot
   const { hiddenTurns, apiReplies, hideOtherSessions, onlyMine } = props
   const groups = useThreadGroups(threads)
@@ -75,6 +78,7 @@ export function Turns({ snapshot, working, waiting, answerNumbers, threads, ...p
             // Only the last turn can be at work: the others stay as they are.
             working={working && index === turns.length - 1}
             waiting={waiting && index === turns.length - 1}
+            isCut={lacksNews && index === turns.length - 1}
             agent={agent ?? 'claude'}
             foldWork={props.foldWork}
             onFork={canFork ? onFork : undefined}

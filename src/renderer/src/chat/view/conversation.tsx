@@ -121,6 +121,7 @@ function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) 
       snapshot={snapshot}
       working={chat.working}
       waiting={chat.waiting}
+      lacksNews={chat.lacksNews}
       answerNumbers={chat.answerNumbers}
       foldWork={preferences?.foldWork !== false}
       onShowEarlier={onShowEarlier}
