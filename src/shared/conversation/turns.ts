@@ -81,6 +81,8 @@ export interface ToolPart {
   error?: true
   /** The person didn't allow it. It has `error`, too, as agents see it. */
   refused?: true
+  /** The person stopped it while it ran. It has `error`, too. */
+  stopped?: true
   /** What the person said to it: their answers to its questions, or their words in place of allowing it. */
   told?: string
   skill?: SkillRecord

@@ -53,7 +53,8 @@ test('a turn is live until it ends on its answer', () => {
   expect(isLiveWorkTurn(turn(answer, commentary), true, true)).toBe(true)
   expect(isLiveWorkTurn(turn(commentary, answer), true, true)).toBe(false)
   expect(isLiveWorkTurn(turn(commentary), false, true)).toBe(false)
-  expect(workFailed([tool(), tool(true), { ...tool(true), refused: true } as TurnPart, commentary])).toBe(1)
+  const byPerson = [{ refused: true }, { stopped: true }].map(how => ({ ...tool(true), ...how }) as TurnPart)
+  expect(workFailed([tool(), tool(true), ...byPerson, commentary])).toBe(1)
 })
 
 test('a conversation rests on an answer, on a turn that the agent calls finished, and where it was stopped', () => {

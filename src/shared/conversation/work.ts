@@ -49,7 +49,7 @@ export function isTodoTool(name: string): boolean {
 }
 
 export function workFailed(parts: readonly TurnPart[]): number {
-  return parts.filter(part => part.kind === 'tool' && part.error && !part.refused).length
+  return parts.filter(part => part.kind === 'tool' && part.error && !part.refused && !part.stopped).length
 }
 
 export function endedOnAnswer(turn: ConversationTurn): boolean {

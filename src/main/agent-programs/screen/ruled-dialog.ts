@@ -8,6 +8,8 @@ const PLAN_TITLE = /^Ready to code\?$/i
 /** In plan mode, the file of the plan stands above the agent's own questions. */
 const PLAN_FILE = /^Planning:/
 const PLAN_FILE_ROWS = 5
+/** Runs along a question of its own. */
+const QUESTION_EDGE = /^│\s*/
 
 /** The tabs of a question in several steps: "← ☒ Colour  ☐ Pages  ✔ Submit →", or "Ask  Colour ✔   Pages   Submit". */
 export const TAB_BAR = /^(?:←\s+[☐☒☑✔]|Ask\s{2,}\S.*\s{2,}Submit$)/
@@ -69,5 +71,7 @@ export function agentQuestion(dialog: readonly string[]): string | null {
   if (!TAB_BAR.test(header) && !QUESTION_HEADER.test(header)) return null
   const firstOption = rows.findIndex(row => NUMBERED_OPTION.test(row))
   if (firstOption < 0) return null
-  return SUBMIT_OPTION.test(rows[firstOption]!) ? SUBMIT_QUESTION : rows.slice(0, firstOption).join(' ')
+  return SUBMIT_OPTION.test(rows[firstOption]!) ? SUBMIT_QUESTION : said(rows.slice(0, firstOption))
 }
+
+const said = (rows: readonly string[]) => rows.map(row => row.replace(QUESTION_EDGE, '')).join(' ')

@@ -193,12 +193,13 @@ test.each<[string, string | null, string[]]>([
   ],
   [
     "a question of Claude Code's own without a question mark",
-    'Tick the pages.',
+    'Tick the pages that get it.',
     [
       '● Shall I go on?',
       RULE,
       '  Ask · Pages',
-      '  Tick the pages.',
+      '  │ Tick the pages',
+      '  │ that get it.',
       ...MENU,
       '  space to toggle · esc to cancel',
     ],

@@ -22,7 +22,7 @@ export function takeToolResult(
   const failed = result.is_error === true
   trimOutput(tool, claudeResultText(content), id)
   if (failed) tool.error = true
-  if (failed && isRefusal(record)) tool.refused = true
+  if (failed && isDenied(record)) tool[wasRunning(record) ? 'stopped' : 'refused'] = true
   const told = toldWords(tool.name, record, content)
   if (told) tool.told = told
   if (tool.call_id !== undefined) tool.state = failed ? 'error' : 'ok'
@@ -32,7 +32,8 @@ export function takeToolResult(
 }
 
 /** Only the record itself tells: what a tool answers may say anything. */
-const isRefusal = (record: JsonRecord) => record.toolDenialKind === 'user-rejected'
+const isDenied = (record: JsonRecord) => record.toolDenialKind === 'user-rejected'
+const wasRunning = (record: JsonRecord) => record.toolCallEnded === 'stopped_during_run'
 
 /** The last thing that happens in a turn may be that the person refuses a call. */
 function noteEnd({ turns }: ClaudeParseState, record: JsonRecord): void {

@@ -65,12 +65,19 @@ test('a turn that ends with a refused call lasts until then', () => {
   expect(answer).toMatchObject({ ts: at(0), end_ts: at(25_000) })
 })
 
-test('a call that the person refused is told from one that says so itself', () => {
+test('a call that the person refused is told from one that they stopped, and one that says so itself', () => {
   const refusal = { toolDenialKind: 'user-rejected' }
   const refused = { ...result('a', 'Refused', { is_error: true }), ...refusal }
   const pretended = result('b', JSON.stringify(refusal), { is_error: true })
-  const [, answer] = turnsOf(said('Tidy up'), answered('tool_use', call('a'), call('b')), refused, pretended)
-  expect(answer!.parts.map(part => 'refused' in part)).toEqual([true, false])
+  const stopped = {
+    ...refused,
+    ...result('c', 'Refused', { is_error: true }),
+    toolCallEnded: 'stopped_during_run',
+  }
+  const calls = answered('tool_use', call('a'), call('b'), call('c'))
+  const [, answer] = turnsOf(said('Tidy up'), calls, refused, pretended, stopped)
+  expect(answer!.parts).toMatchObject([{ refused: true }, { error: true }, { stopped: true }])
+  expect(answer!.parts.map(part => 'refused' in part)).toEqual([true, false, false])
 })
 
 describe('what the person said in answer to a call', () => {

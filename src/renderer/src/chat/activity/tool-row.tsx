@@ -3,6 +3,7 @@ import {
   Ban,
   Book,
   CircleAlert,
+  CircleStop,
   FileText,
   ListChecks,
   Pencil,
@@ -50,6 +51,8 @@ export const ToolRow = memo(function ToolRow({ tool }: { tool: ToolPart }) {
           )}
           {tool.refused ? (
             <Ban size={14} role="img" aria-label="Refused" />
+          ) : tool.stopped ? (
+            <CircleStop size={14} role="img" aria-label="Stopped" />
           ) : (
             tool.error && <CircleAlert size={14} className={styles.failed} role="img" aria-label="Failed" />
           )}
@@ -95,7 +98,9 @@ function ToolDetail({ tool, input }: ToolDetailProps) {
         tool.input !== '' && tool.input !== '{}' && <pre className={styles.output}>{tool.input}</pre>
       )}
       {output !== '' && (
-        <pre className={classes(styles.output, tool.error && !tool.refused && styles.isError)}>
+        <pre
+          className={classes(styles.output, tool.error && !tool.refused && !tool.stopped && styles.isError)}
+        >
           <FilePathText text={output} />
         </pre>
       )}

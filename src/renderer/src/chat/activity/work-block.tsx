@@ -1,4 +1,4 @@
-import { Ban, Brain, CircleAlert } from 'lucide-react'
+import { Ban, Brain, CircleAlert, CircleStop } from 'lucide-react'
 import { memo, type ReactElement } from 'react'
 import type { TurnPart } from '../../../../shared/conversation/turns'
 import { workFailed } from '../../../../shared/conversation/work'
@@ -36,6 +36,7 @@ export function WorkBlock({ parts, live, waiting = false, startsOpen, startTs, e
   const summary = workSummary(parts)
   const failed = workFailed(parts)
   const refused = parts.filter(part => part.kind === 'tool' && part.refused).length
+  const stopped = parts.filter(part => part.kind === 'tool' && part.stopped).length
   return (
     <div className={styles.work}>
       <button type="button" className={styles.head} aria-expanded={isOpen} onClick={toggle}>
@@ -52,6 +53,12 @@ export function WorkBlock({ parts, live, waiting = false, startsOpen, startTs, e
           <span className={styles.refused}>
             <Ban size={14} />
             {refused} refused
+          </span>
+        )}
+        {stopped > 0 && (
+          <span className={styles.refused}>
+            <CircleStop size={14} />
+            {stopped} stopped
           </span>
         )}
         {failed > 0 && (
