@@ -121,7 +121,11 @@ export default function SessionScreen(props: SessionScreenProps) {
   }
   const lens = (
     // Anew when an agent is found here: what the terminal has put into it would stand before the other choice.
-    <div key={agent ? 'chat' : 'terminal'} ref={setLensRow} className={styles.lens}>
+    <div
+      key={agent ? 'chat' : 'terminal'}
+      ref={props.isWide ? undefined : setLensRow}
+      className={styles.lens}
+    >
       {agent && (
         <Segments
           label="Chat or terminal"
@@ -188,6 +192,8 @@ export default function SessionScreen(props: SessionScreenProps) {
             </small>
           )}
         </div>
+        {/* Whatever it holds, what stands behind it stays where it is. */}
+        {props.isWide && <div ref={setLensRow} className={styles.lens} />}
         {(isDriving || session.memoPages) && (
           <IconButton
             title={memoTitle(session.memoPages)}
@@ -197,8 +203,12 @@ export default function SessionScreen(props: SessionScreenProps) {
             <NotebookPen size={20} />
           </IconButton>
         )}
-        {view === 'chat' && (
-          <IconButton title="Find in this chat" onClick={() => sendChatCommand(id, 'find')}>
+        {agent && (
+          <IconButton
+            title="Find in this chat"
+            className={view === 'chat' ? undefined : styles.absent}
+            onClick={() => sendChatCommand(id, 'find')}
+          >
             <Search size={20} />
           </IconButton>
         )}

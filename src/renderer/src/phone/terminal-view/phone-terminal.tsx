@@ -88,9 +88,9 @@ function passingWords({ status, size, sending }: TerminalState): string | null {
   return sending === 'scrolling' ? 'Scrolling…' : 'Sending…'
 }
 
-function ownWords({ status }: TerminalState): string | null {
+function ownWords({ status, size }: TerminalState): string | null {
   if (status === 'exited') return 'The shell in this session has exited.'
-  return status === 'connecting' ? 'Connecting…' : null
+  return size === null ? 'Connecting…' : null
 }
 
 /** What the Mac refused, and what types into the terminal. */

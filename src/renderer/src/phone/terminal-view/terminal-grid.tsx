@@ -32,8 +32,6 @@ const SWIPE_ROW_PX = 17
 const READABLE_PX = 8
 const NO_SIZE: Size = { width: 0, height: 0 }
 
-const NOTHING: Pick<TerminalState, 'status' | 'size'> = { status: 'connecting', size: null }
-
 interface TerminalGridProps {
   /** Null before the terminal has its place. */
   link: TerminalLink | null
@@ -50,8 +48,7 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
   const [zoom, setZoom] = useState(readZoom)
   const [wraps, setWraps] = useState(readWraps)
   const [fits, setFits] = useState(readFits)
-  const { status, size } = useTerminalState(link)
-  const isDrawn = status !== 'connecting' || size !== null
+  const size = useMacSize(link)
 
   const fitScale = natural.width > 0 && room.width > 0 ? Math.min(1, room.width / natural.width) : 1
   const scale = zoom === null ? fitScale : Math.max(fitScale, zoom)
@@ -157,7 +154,7 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
           onScroll={sight.noteScroll}
           {...touches}
         >
-          {link && !wraps && isDrawn && natural.width > 0 && (
+          {link && !wraps && size && natural.width > 0 && (
             <PhoneTerminalHistory link={link} natural={natural} scale={scale} room={room.height} />
           )}
           <div
@@ -179,16 +176,15 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
   )
 }
 
-function useTerminalState(link: TerminalLink | null) {
-  const [state, setState] = useState(NOTHING)
+function useMacSize(link: TerminalLink | null) {
+  const [size, setSize] = useState<TerminalState['size']>(null)
   useEffect(() => {
-    if (!link) return setState(NOTHING)
-    const take = ({ status, size }: TerminalState) =>
-      setState(before => (before.status === status && before.size === size ? before : { status, size }))
+    if (!link) return setSize(null)
+    const take = (state: TerminalState) => setSize(state.size)
     take(link.state.getState())
     return link.state.subscribe(take)
   }, [link])
-  return state
+  return size
 }
 
 /** Of what the emulator draws, before it is scaled. */

@@ -38,7 +38,7 @@ const LEAVE_OTHER_SCREEN = '\x1b[?47l'
 
 export interface TerminalState {
   status: 'connecting' | 'live' | 'closed' | 'exited'
-  /** That of the terminal on the Mac. */
+  /** That of the terminal on the Mac. Null until its first screen can be shown. */
   size: { cols: number; rows: number } | null
   /** What the Mac lets this connection do. */
   role: PhoneRole | null
@@ -259,7 +259,7 @@ export class TerminalLink {
         this.emulator.resize(cols, rows)
         this.redraw(data)
         this.socket.noteGood()
-        this.state.setState({ status: 'live', size: { cols, rows }, role })
+        this.state.setState({ status: 'live', role })
         this.onItsWay.resume()
         this.onLive?.()
         return
@@ -304,6 +304,8 @@ export class TerminalLink {
       if (this.read) emulator.scrollToLine(findRows(this.read, emulator))
       this.isReading = this.isReadingOnScreen
       emulator.refresh(0, emulator.rows - 1)
+      const { cols, rows } = emulator
+      this.state.setState({ size: { cols, rows } })
       this.screenChanged()
     })
   }
