@@ -5,7 +5,7 @@ import type { ChatTransport, SendOptions } from '../../../../shared/conversation
 import type { DictationEvent } from '../../../../shared/dictation'
 import { hearDraft, keepDraftsWith } from '../../ui/drafts'
 import { type ComposerHost, ComposerState } from './composer-state'
-import { appendDraft, readDraft, saveDraft } from './drafts'
+import { appendDraft, placeInDraft, readDraft, saveDraft } from './drafts'
 import { sendsQueuedNow, writesText } from './keys'
 
 /** A chat whose answers the test gives when it wants to. */
@@ -150,6 +150,29 @@ test('messages that are refused one after another come back in their order, befo
   await eventually(() => expect(contents().text).toBe('one\n\nthree'))
   chat.sent[1]!.answer(refusal)
   await eventually(() => expect(contents().text).toBe('one\n\ntwo\n\nthree'))
+})
+
+test('a message that is fetched to be edited stands before what was written and sent meanwhile', async () => {
+  const { box, contents } = chat.open()
+  const send = (text: string) => {
+    box.write(text)
+    box.submit()
+  }
+  const place = placeInDraft('one')
+  send('two')
+  send('three')
+  chat.sent[0]!.answer(refusal)
+  await eventually(() => expect(contents().text).toBe('two'))
+  box.editText('one', 'one', place)
+  expect(contents().text).toBe('one\n\ntwo')
+  box.write('one\n\ntwo, too')
+  chat.sent[1]!.answer(refusal)
+  await eventually(() => expect(contents().text).toBe('one\n\ntwo, too\n\nthree'))
+
+  const placeBehind = placeInDraft('one')
+  box.write('one')
+  box.editText('two', 'one', placeBehind)
+  expect(contents().text).toBe('one\ntwo')
 })
 
 test('what is refused after the person has gone to another session comes back where it was written', async () => {

@@ -24,6 +24,7 @@ import {
   appendDraft,
   type ChatDraft,
   changeAttachment,
+  type Join,
   onDraftReplaced,
   readChatDraft,
   saveDraft,
@@ -191,13 +192,13 @@ export class ComposerState {
   }
 
   /** For a text that the person wants to go on with. */
-  editText(text: string, forSession = this.sessionId): void {
+  editText(text: string, forSession = this.sessionId, join?: Join): void {
     if (forSession !== this.sessionId) {
-      appendDraft(forSession, text)
+      appendDraft(forSession, text, join)
       return
     }
     this.dictation.leave()
-    const draft = withMessage(readChatDraft(this.sessionId), text)
+    const draft = withMessage(readChatDraft(this.sessionId), text, join)
     this.write(draft.text, draft.text.length, true, draft.attachments)
   }
 

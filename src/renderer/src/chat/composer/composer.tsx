@@ -40,6 +40,7 @@ import { boxTitle, noticeWords, placeholderOf } from './box-words'
 import styles from './composer.module.css'
 import { type ComposerHost, ComposerState, isBlank } from './composer-state'
 import { ComposerSuggestion } from './composer-suggestion'
+import type { Join } from './drafts'
 import { AttachButton, useFileDrop } from './file-sources'
 import { InputBusyNote } from './input-busy-note'
 import { enterSends, isSendKey, sendKeyName, sendsQueuedNow } from './keys'
@@ -51,7 +52,7 @@ export interface ComposerHandle {
   focus(): void
   addFiles(files: Iterable<File>): void
   /** Puts a text into the box, or into the draft of the session that it belongs to. */
-  editText(text: string, forSession?: string): void
+  editText(text: string, forSession?: string, join?: Join): void
   toggleDictation(): void
   /** As Escape in the box does. */
   stopAgent(): void
@@ -194,7 +195,7 @@ function SessionComposer(props: ComposerProps) {
   useImperativeHandle(props.ref, () => ({
     focus: () => box.current!.focus(),
     addFiles,
-    editText: (edited, forSession) => state.editText(edited, forSession),
+    editText: (...edited) => state.editText(...edited),
     toggleDictation,
     stopAgent: () => {
       if (working && escapeStops) void state.stopAgent()

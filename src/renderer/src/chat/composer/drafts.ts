@@ -38,6 +38,7 @@ export const readDraft = (sessionId: string) => readChatDraft(sessionId).text
 export function saveDraft(sessionId: string, change: Partial<ChatDraft>, origin?: Listener): void {
   const draft = { ...readChatDraft(sessionId), ...change }
   const { text } = draft
+  if (text === '') returned.delete(sessionId)
   const files = writtenFiles(draft.attachments)
   for (const file of draft.attachments) if (file.state === 'ready') knownFiles.set(file.path!, file)
   const attaching = draft.attachments.flatMap(({ state, name }) => (state === 'attaching' ? name : []))
@@ -53,14 +54,17 @@ export function saveDraft(sessionId: string, change: Partial<ChatDraft>, origin?
 
 export const replaceDraft = (sessionId: string, text: string) => saveDraft(sessionId, { text })
 
-/** Adds lines to whatever is there. */
-export const appendDraft = (sessionId: string, text: string) =>
-  saveDraft(sessionId, withMessage(readChatDraft(sessionId), text))
+/** Puts a message that comes to what a draft holds by then. */
+export type Join = (draft: string, message: string) => string
 
-const joinLines = (before: string, text: string) => (before.trim() ? `${before}\n${text}` : text)
+/** Adds lines to whatever is there. */
+export const appendDraft = (sessionId: string, text: string, join?: Join) =>
+  saveDraft(sessionId, withMessage(readChatDraft(sessionId), text, join))
+
+const joinLines: Join = (before, text) => (before.trim() ? `${before}\n${text}` : text)
 
 /** A draft and words that the agent may have had already: the files that these begin with are files again. */
-export function withMessage(draft: ChatDraft, message: string, join = joinLines): ChatDraft {
+export function withMessage(draft: ChatDraft, message: string, join: Join = joinLines): ChatDraft {
   const { text, paths } = splitLeadingAttachments(message)
   const files = paths.map(path => {
     const name = path.slice(path.lastIndexOf('/') + 1)
@@ -72,13 +76,32 @@ export function withMessage(draft: ChatDraft, message: string, join = joinLines)
 /** By session, the messages that came back last: the draft begins with them. */
 const returned = new Map<string, string>()
 
+/** What has come back, as it stands in the draft: the person may have gone on with the last paragraph. */
+function returnedIn(sessionId: string, draft: string): string {
+  const back = returned.get(sessionId)
+  if (!back || !draft.startsWith(back)) return ''
+  const end = draft.indexOf('\n\n', back.length)
+  return end < 0 ? draft : draft.slice(0, end)
+}
+
 /** A draft with a message that the agent didn't take. What comes back after it stands behind it, as it was written. */
 export function withReturned(sessionId: string, draft: string, message: string): string {
-  const before = returned.get(sessionId)
-  const isThere = before !== undefined && (draft === before || draft.startsWith(`${before}\n\n`))
-  const back = isThere ? joinTexts(before, message) : message
+  const before = returnedIn(sessionId, draft)
+  const back = joinTexts(before, message)
   returned.set(sessionId, back)
-  return joinTexts(back, isThere ? draft.slice(before.length).trimStart() : draft)
+  return joinTexts(back, before ? draft.slice(before.length).trimStart() : draft)
+}
+
+/**
+ * Where a message goes that is fetched from now on to be edited: behind what stands there already, but before what is written
+ * while it comes, also if that was sent and comes back.
+ */
+export function placeInDraft(sessionId: string): Join {
+  if (readDraft(sessionId).trim() !== '') return joinLines
+  return (draft, message) => {
+    returned.set(sessionId, joinTexts(message, returnedIn(sessionId, draft)))
+    return joinTexts(message, draft)
+  }
 }
 
 /** Says what became of a file. */

@@ -23,6 +23,12 @@ interface MessageTextProps extends ComponentProps<'textarea'> {
 /** In characters, however narrow. Unless it paints, the copy needn't be any longer to have its full height. */
 const MORE_THAN_TEN_LINES = 5000
 
+/** Whoever writes at the end of the text sees it, and so does who has just left it. */
+function followEnd(field: HTMLTextAreaElement): void {
+  const isSeen = document.activeElement === field || field.scrollTop > 0
+  if (isSeen && field.selectionEnd === field.value.length) field.scrollTop = field.scrollHeight
+}
+
 /**
  * The field for the message. Behind it lies the same text once more, which gives it its height and paints the words that
  * an agent takes as commands or links.
@@ -32,6 +38,9 @@ export function MessageText({ box, value, pieces, className, children, ...props 
   const follow = ({ currentTarget }: UIEvent) => {
     backdrop.current!.scrollTop = currentTarget.scrollTop
   }
+  // Browsers show the line with the cursor, but not the space below the last one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each text may be longer
+  useLayoutEffect(() => followEnd(box.current!), [box, value])
   // The text may have pushed it further without a scroll event of its own yet.
   useLayoutEffect(() => {
     backdrop.current!.scrollTop = box.current!.scrollTop
@@ -39,10 +48,7 @@ export function MessageText({ box, value, pieces, className, children, ...props 
   // After a turn of the phone the end of the text may lie below the box, with the cursor in it.
   useEffect(() => {
     const field = box.current!
-    const sizes = new ResizeObserver(() => {
-      const isAtEnd = field.selectionEnd === field.value.length
-      if (document.activeElement === field && isAtEnd) field.scrollTop = field.scrollHeight
-    })
+    const sizes = new ResizeObserver(() => followEnd(field))
     sizes.observe(field)
     return () => sizes.disconnect()
   }, [box])

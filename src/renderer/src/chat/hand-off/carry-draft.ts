@@ -34,6 +34,15 @@ const MOMENT_MS = 300
 /** Sessions whose words are on their way back, for longer than a moment now. */
 export const useComingDrafts = create<Record<string, boolean>>(() => ({}))
 
+/** The empty message box says that words are on their way to it. */
+export function tellComing<Result>(sessionId: string, words: Promise<Result>): Promise<Result> {
+  const sign = setTimeout(() => useComingDrafts.setState({ [sessionId]: true }), MOMENT_MS)
+  return words.finally(() => {
+    clearTimeout(sign)
+    useComingDrafts.setState({ [sessionId]: false })
+  })
+}
+
 /** The last turn of each session, with what takes its notice away. */
 const turns = new Map<string, { endNotice?: () => void }>()
 
@@ -81,12 +90,9 @@ export async function draftToTerminal(transport: Transport, sessionId: string): 
 /** Answers what the person should know of it. */
 export async function draftFromTerminal(transport: Transport, sessionId: string): Promise<string | null> {
   const wasEmpty = readDraft(sessionId).trim() === ''
-  const tell = () => useComingDrafts.setState({ [sessionId]: true })
-  const sign = placed.delete(sessionId) ? setTimeout(tell, MOMENT_MS) : undefined
-  const result = await transport.takeTerminalDraft?.(sessionId).finally(() => {
-    clearTimeout(sign)
-    useComingDrafts.setState({ [sessionId]: false })
-  })
+  const isExpected = placed.delete(sessionId)
+  const taking = transport.takeTerminalDraft?.(sessionId)
+  const result = await (taking && isExpected ? tellComing(sessionId, taking) : taking)
   // Whoever turned in the middle of a sentence has gone on with it meanwhile.
   if (result?.status === 'moved' && wasEmpty) {
     saveDraft(

@@ -10,6 +10,8 @@ import { Key } from '../../ui/marks/labels'
 import { Spinner } from '../../ui/measures'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { useOnePress } from '../../ui/one-press'
+import { type Join, placeInDraft } from '../composer/drafts'
+import { tellComing } from '../hand-off/carry-draft'
 import { keepKeyboard } from '../turns/copy-buttons'
 import { UserWords } from '../turns/user-text'
 import styles from './queued-messages.module.css'
@@ -29,7 +31,7 @@ interface QueuedMessagesProps {
   /** Gives the keyboard to the message box: phones show theirs only at the tap itself, not once the text is there. */
   onBeforeEdit(): void
   /** Brings a text back for the person to go on with. */
-  onEdit(text: string, fromSession: string): void
+  onEdit(text: string, fromSession: string, join?: Join): void
   onChanged(): void
   /** The key that sends the first message now; null while there is none. */
   sendNowKey: string | null
@@ -95,11 +97,12 @@ export function QueuedMessages(props: QueuedMessagesProps) {
   const edit = async (id: string, text: string) => {
     setEditing(id)
     props.onBeforeEdit()
-    const isWithdrawn = await withdraw(id, text)
+    const place = placeInDraft(sessionId)
+    const isWithdrawn = await tellComing(sessionId, withdraw(id, text))
     setEditing(null)
     if (!isWithdrawn) return
     mark(id, 'gone')
-    props.onEdit(text, sessionId)
+    props.onEdit(text, sessionId, place)
   }
   useImperativeHandle(props.ref, () => ({
     sendFirst: () => {

@@ -17,7 +17,7 @@ import { isMac } from '../../ui/mac'
 import over from '../../ui/over-session.module.css'
 import { type ChatCommand, onChatCommand } from '../chat-commands'
 import type { ComposerHandle } from '../composer/composer'
-import { appendDraft } from '../composer/drafts'
+import { appendDraft, type Join } from '../composer/drafts'
 import { useFileDrop } from '../composer/file-sources'
 import { ChatContextMenu, type ChatMenuTarget } from '../context-menu/chat-context-menu'
 import { chatMenuText } from '../context-menu/chat-menu-text'
@@ -92,9 +92,9 @@ function SessionChat(props: ChatViewProps) {
     focusBox: () => composer.current?.focus(),
     stopAgent: () => composer.current?.stopAgent(),
   })
-  const editText = (text: string, forSession = sessionId) => {
-    if (composer.current) composer.current.editText(text, forSession)
-    else appendDraft(forSession, text)
+  const editText = (text: string, forSession = sessionId, join?: Join) => {
+    if (composer.current) composer.current.editText(text, forSession, join)
+    else appendDraft(forSession, text, join)
   }
 
   const followLink = (childId: string) => onSessionLink?.(sessionLink(childId))

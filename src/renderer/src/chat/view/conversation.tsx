@@ -3,6 +3,7 @@ import { hasEndedTurn } from '../../../../shared/conversation/work'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
 import { ClocksStand, Elapsed } from '../activity/elapsed'
+import type { Join } from '../composer/drafts'
 import { sendKeyName } from '../composer/keys'
 import { QueuedMessages, type QueueHandle } from '../queue/queued-messages'
 import { TextButton } from '../text-button'
@@ -24,7 +25,7 @@ interface ConversationProps
   isBoxEmpty: boolean
   onShowEarlier(): void
   onBeforeEdit(): void
-  onEdit(text: string, fromSession: string): void
+  onEdit(text: string, fromSession: string, join?: Join): void
 }
 
 /** All that was said, and what is about to be. */

@@ -7,7 +7,14 @@ import type {
 } from '../../../../shared/conversation/chat-result'
 import type { SendOptions } from '../../../../shared/conversation/chat-transport'
 import { errorWords } from '../../../../shared/text/error-words'
-import { appendDraft, readChatDraft, saveDraft, withMessage, withReturned } from '../../chat/composer/drafts'
+import {
+  appendDraft,
+  placeInDraft,
+  readChatDraft,
+  saveDraft,
+  withMessage,
+  withReturned,
+} from '../../chat/composer/drafts'
 import { showWhileAnswered } from '../../chat/question/use-answering'
 import { showWhileSent } from '../../chat/view/sent-store'
 import { readStorage, writeStorage } from '../../ui/local-storage'
@@ -128,7 +135,8 @@ async function resume(kept: KeptRequest): Promise<void> {
     return
   }
   if (action === 'discard-queued') {
-    if (await deliverTaken(kept).catch(() => false)) appendDraft(sessionId, kept.taken!)
+    const place = placeInDraft(sessionId)
+    if (await deliverTaken(kept).catch(() => false)) appendDraft(sessionId, kept.taken!, place)
     return
   }
   const result = await deliver<TakeDraftResult>(kept).catch(() => null)
