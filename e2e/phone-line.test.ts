@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -405,6 +406,28 @@ test('a message that waits for the agent stays in sight, and stands there once f
   await shows('You said: After that')
   await sleep(500)
   expect(await counts()).toEqual([0, 1, 0, 1])
+})
+
+test('a file arrives also when the line never lasts for the whole of it', async () => {
+  const { chat } = phones
+  const photo = join(home, 'photo.jpg')
+  writeFileSync(photo, randomBytes(3_000_000))
+  // In bytes per second.
+  await chat.emulateNetworkConditions({ upload: 1_500_000, download: -1, latency: 0 })
+  const input = await chat.$('input[type="file"]')
+  await input!.uploadFile(photo)
+  const isAttaching = () => chat.$('.chat-view [aria-label="Attaching"]')
+  await app.until(async () => {
+    line.restore()
+    await sleep(1000)
+    line.cut()
+    return !(await isAttaching())
+  }, 'the file')
+  line.restore()
+  await chat.emulateNetworkConditions(null)
+  const path = await chat.$eval('[aria-label="Attached files"] [title]', chip => (chip as HTMLElement).title)
+  expect(readFileSync(path).equals(readFileSync(photo))).toBe(true)
+  await chat.click('[aria-label="Remove photo.jpg"]')
 })
 
 test('a message that is being taken back is not lost with its page', async () => {

@@ -94,6 +94,13 @@ export interface PhoneUsageResponse {
   ostrel: OstrelAccountList | null
 }
 
+/** The answer to a piece of a file, as long as others are missing. */
+export interface Attaching {
+  status: 'attaching'
+  /** How much of the file the server has: the next piece begins there. */
+  arrived: number
+}
+
 /** Sent by the server whenever the conversation or its threads changed; the page reads them again. */
 export type PhoneChatEvent = { type: 'changed'; revision: number } | { type: 'threads' }
 

@@ -3,12 +3,13 @@ import { type ChatSender, MAX_CHAT_TEXT_LENGTH } from '../../../shared/conversat
 import { ATTACHMENT_IMAGE_REF } from '../../../shared/conversation/file-mentions'
 import type { ChatThread, ForkRequest } from '../../../shared/conversation/threads'
 import { lastWordsAt } from '../../../shared/conversation/work'
-import { PHONE_API } from '../../../shared/phone/api'
+import { type Attaching, PHONE_API } from '../../../shared/phone/api'
 import type { ConversationService } from '../../conversation/conversation-service'
 import { MAX_ATTACH_BYTES, saveChatAttachment } from '../../conversation/files/attachments'
 import { asRecord, isRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { sameOrigin } from '../access/addresses'
 import { isFromPage, type PhoneFiles } from '../files/phone-files'
+import { Uploads } from '../files/uploads'
 import {
   failure,
   MAY_HAVE_ARRIVED,
@@ -58,6 +59,7 @@ type Act = (
 export class ChatRoutes {
   private readonly readings: Readonly<Record<string, (asked: Asked) => Promise<Reply>>>
   private readonly actions: Readonly<Record<string, Act>>
+  private readonly uploads = new Uploads<Promise<Reply>>()
 
   constructor(private readonly deps: ChatRouteDependencies) {
     this.readings = readings(deps)
@@ -83,11 +85,10 @@ export class ChatRoutes {
   }
 
   private async post(action: string, asked: Asked): Promise<Reply> {
-    const { request, owner, stillAllowed, once, query, sessionId } = asked
+    const { request, owner, stillAllowed, once, sessionId } = asked
     if (action === 'attach') {
       const bytes = await readBody(request, MAX_ATTACH_BYTES)
-      const requestId = query.get('requestId')
-      return stillAllowed() ? once({ requestId }, () => this.attach(asked, bytes)) : REVOKED
+      return stillAllowed() ? this.attach(asked, bytes) : REVOKED
     }
     const body = (await readJson(request)) ?? {}
     if (!stillAllowed()) return REVOKED
@@ -109,15 +110,27 @@ export class ChatRoutes {
     return ok(maskSnapshot(await chats.getConversationChanges(sessionId, limitOf(limit), numbers), maskLine))
   }
 
-  private async attach({ query, sessionId }: Asked, bytes: Buffer | null): Promise<Reply> {
-    if (!bytes) {
-      const message = 'Files are limited to 32 MB.'
-      return { status: 413, body: { status: 'rejected', reason: 'too_large', message } }
-    }
+  /** The body is a whole file, or a piece that says where in the file it begins. */
+  private async attach(asked: Asked, bytes: Buffer | null): Promise<Reply> {
+    const { query, owner, sessionId } = asked
+    const size = Number(query.get('size') ?? bytes?.length)
+    if (!bytes || !(size <= MAX_ATTACH_BYTES))
+      return rejected(413, 'too_large', 'Files are limited to 32 MB.')
+    const requestId = query.get('requestId')
+    const store = (file: Buffer) => this.store(asked, file)
+    if (!requestId) return store(bytes)
+    const key = JSON.stringify([owner, sessionId, requestId])
+    const answer = this.uploads.take(key, { bytes, from: Number(query.get('from')), size }, store)
+    return typeof answer === 'number'
+      ? ok({ status: 'attaching', arrived: answer } satisfies Attaching)
+      : answer
+  }
+
+  private async store({ query, sessionId }: Asked, file: Buffer): Promise<Reply> {
     const result = await saveChatAttachment(
       this.deps.attachmentRoot(),
       query.get('name') || 'phone-photo',
-      bytes,
+      file,
     )
     if (result.status === 'attached') this.deps.record(sessionId, 'attached a file')
     return ok(result)

@@ -4,7 +4,7 @@ import type { BackgroundTasks, ChatFile, ChatTransport } from '../../../../share
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import type { ChatThread } from '../../../../shared/conversation/threads'
 import { hasEndedTurn, lastWordsAt } from '../../../../shared/conversation/work'
-import type { PhoneChatEvent } from '../../../../shared/phone/api'
+import type { Attaching, PhoneChatEvent } from '../../../../shared/phone/api'
 import { errorWords } from '../../../../shared/text/error-words'
 import { ConversationReads } from '../../chat/reading/conversation-reads'
 import type { ChatReading } from '../app/known-sessions'
@@ -25,8 +25,8 @@ import { answerPrompt, sendMessage, takeBackQueued, takeDraft } from './outbox'
 const MAX_ATTACH_BYTES = 32 * 1024 * 1024
 /** What may be large takes its time on a slow line. */
 const LARGE_MS = 120_000
-/** Slower than this is no line. */
-const SLOW_BYTES_PER_MS = 15
+/** What a line that breaks may cost. Slow lines take some seconds for it. */
+const PIECE_BYTES = 256 * 1024
 
 /** Does something in a chat once, and asks again until the Mac answers. */
 function act<Result extends { status: string }>(
@@ -272,16 +272,24 @@ async function attachFile(sessionId: string, file: ChatFile): Promise<AttachResu
   }
   const query = new URLSearchParams({ name: file.name || 'phone-photo', requestId: newRequestId() })
   try {
-    const request = {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/octet-stream' },
-      body: await file.arrayBuffer(),
+    const bytes = await file.arrayBuffer()
+    query.set('size', `${bytes.byteLength}`)
+    for (let from = 0; ; ) {
+      query.set('from', `${from}`)
+      const path = `${chatPath(sessionId, 'attach')}?${query}`
+      const request = {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/octet-stream' },
+        body: bytes.slice(from, from + PIECE_BYTES),
+      }
+      const answer = await repeatUntilAnswered(
+        signal => askFor<AttachResult | Attaching>(path, { ...request, signal }),
+        Date.now() + REMEMBERED_MS,
+        LARGE_MS,
+      )
+      if (answer.status !== 'attaching') return answer
+      from = answer.arrived
     }
-    return await repeatUntilAnswered(
-      signal => askFor<AttachResult>(`${chatPath(sessionId, 'attach')}?${query}`, { ...request, signal }),
-      Date.now() + REMEMBERED_MS,
-      Math.max(LARGE_MS, file.size / SLOW_BYTES_PER_MS),
-    )
   } catch (error) {
     return { status: 'rejected', reason: 'unreadable', message: errorWords(error) }
   }
