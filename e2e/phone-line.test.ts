@@ -304,6 +304,17 @@ test('a page whose code or style was cut off says so, and opens once they come',
   }
 })
 
+test('a line that is sent in the moment in which the connection is gone is typed once that is back', async () => {
+  const { lines } = phones
+  await lines.type(LINE, 'echo back $((40 + 2))')
+  line.cut()
+  await lines.waitForSelector('[aria-label="Keys"][aria-disabled="true"]')
+  await lines.$eval('[aria-label="Send"]', button => (button as HTMLElement).click())
+  line.restore()
+  const rows = () => lines.$eval('.xterm-rows', ({ textContent }) => textContent)
+  await app.until(async () => (await rows()).includes('back 42'), 'what the line prints')
+})
+
 test('a key that was on its way as the line broke arrives soon, or the person hears that it didn’t', async () => {
   const { lines } = phones
   const rows = () => lines.$eval('.xterm-rows', ({ textContent }) => textContent)

@@ -543,6 +543,23 @@ test('whatever the keyboard leaves of the window, what is typed and what it is a
   phone = await openPhone()
 })
 
+test('a word from another session waits while the keyboard leaves no room for it, and leads there', async () => {
+  await openSession('Server', 'Terminal')
+  await tap('Type')
+  await tap('Line for the terminal')
+  await phone.setViewport({ ...UPRIGHT, width: 667, height: 182 })
+  await phone.waitForSelector('[data-tight]')
+  await page.evaluate(id => api.writeTerminal(id, 'Migrate the prices\r'), idOf('Prices'))
+  await phone.waitForSelector('[aria-label="1 waiting"]')
+  expect(await phone.$('[data-droplet]')).toBeNull()
+  await phone.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await phone.setViewport({ ...UPRIGHT, width: 667, height: 375 })
+  await tapWords('needs you')
+  await tapWords('Yes')
+  await shows('Migrated, see')
+  await phone.setViewport(UPRIGHT)
+})
+
 test('sessions are renamed, pinned and ended', async () => {
   const names = () =>
     page.evaluate(async () =>

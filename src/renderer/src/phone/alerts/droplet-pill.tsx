@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { useEffect, useEffectEvent } from 'react'
 import { IconButton } from '../../ui/button'
 import { StatusDot } from '../../ui/marks/status-dot'
+import { useTight } from '../app/use-tight'
 import styles from './droplet-pill.module.css'
 import type { Droplet } from './notices'
 
@@ -13,15 +14,18 @@ interface DropletPillProps {
   onClose(): void
 }
 
-/** Says under the header that another session wants the person. A tap leads there. */
+/** Says that another session wants the person, once it covers nothing that they read. A tap leads there. */
 export function DropletPill({ droplet, onOpen, onClose }: DropletPillProps) {
   const { name, kind, detail } = droplet
+  const isTight = useTight()
   const close = useEffectEvent(onClose)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new one begins its time anew
   useEffect(() => {
+    if (isTight) return
     const timer = setTimeout(() => close(), DROPLET_HOLD_MS)
     return () => clearTimeout(timer)
-  }, [droplet])
+  }, [droplet, isTight])
+  if (isTight) return null
   const isWaiting = kind === 'waiting'
   return (
     <div className={styles.pill} role="status" data-droplet>
