@@ -448,6 +448,8 @@ export function changeMeasuring(emulator: object, change: (measure: () => void) 
   if (!viewport?._sync || !viewport.scrollLines || !viewport.scrollToLine) return
   const sync = viewport._sync.bind(viewport)
   const { measure, beforeScrolling } = change(() => {
+    // The emulator has ended meanwhile.
+    if (!coreOf(emulator)?._renderService?._renderer?.value) return
     // Otherwise the scroll bar stays behind when the screen has come back to where the person last scrolled to.
     viewport._latestYDisp = undefined
     sync()

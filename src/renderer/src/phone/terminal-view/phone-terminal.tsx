@@ -16,7 +16,7 @@ import { SECRET_PROMPT_ROWS, secretPrompt } from './secret-prompt'
 import { TerminalGrid } from './terminal-grid'
 import { NOT_TYPED, TerminalLink, type TerminalState } from './terminal-link'
 
-const STILL_SENDING = 'The line before this one is still on its way. Send it in a moment.'
+const STILL_SENDING = 'The line before this one was still on its way, so this was not sent.'
 
 interface PhoneTerminalProps {
   sessionId: string
