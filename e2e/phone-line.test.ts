@@ -333,17 +333,20 @@ test('a key that was on its way as the line broke arrives soon, or the person he
   await lines.waitForSelector('::-p-text(^C: This reached)')
 })
 
+const NO_WORDS = '::-p-text(No conversation yet)'
+
 test('who has gone on while a part of the page was lost stays there, and gets it when it is wanted again', async () => {
   const phone = await openPhone()
   await phone.goto(`${address()}?session=${idOf('Prices')}&view=chat`)
   await phone.waitForSelector(MESSAGE)
+  await phone.waitForSelector(NO_WORDS)
   const lost: HTTPRequest[] = []
+  let isAway = false
   await phone.setRequestInterception(true)
-  phone.on('request', request =>
-    request.url().includes('/phone-terminal-') && lost.length === 0
-      ? void lost.push(request)
-      : void request.continue(),
-  )
+  phone.on('request', request => {
+    if (request.url().includes('/phone-terminal-') && lost.length === 0) lost.push(request)
+    else void (isAway ? request.abort() : request.continue())
+  })
   const choose = (view: string) =>
     phone.$eval(`::-p-aria([name="${view}"])`, button => (button as HTMLElement).click())
   await choose('Terminal')
@@ -358,8 +361,11 @@ test('who has gone on while a part of the page was lost stays there, and gets it
   expect(await phone.evaluate(() => 'isSamePage' in window)).toBe(true)
   await choose('Terminal')
   await phone.waitForSelector('.xterm-rows')
-  // Others open it as it was seen last.
+  expect(await phone.evaluate(() => 'isSamePage' in window)).toBe(false)
+  isAway = true
   await choose('Chat')
+  await phone.waitForSelector(NO_WORDS)
+  isAway = false
   await phone.close()
 })
 

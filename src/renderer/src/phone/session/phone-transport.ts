@@ -20,6 +20,7 @@ import {
   repeatSoon,
   repeatUntilAnswered,
 } from '../requests/repeating'
+import { keepShown, shownBefore } from './last-shown'
 import { answerPrompt, sendMessage, takeBackQueued, takeDraft } from './outbox'
 
 const MAX_ATTACH_BYTES = 32 * 1024 * 1024
@@ -86,26 +87,6 @@ const readLarge = (sessionId: string, action: string, field: string, ref: string
     LARGE_MS,
   ).catch(or(null))
 
-/** The conversations that were on screen last: whoever comes back to one in a tunnel still finds it. */
-const lastShown = new Map<string, ConversationSnapshot>()
-const MAX_LAST_SHOWN = 8
-
-function keepShown(sessionId: string, snapshot: ConversationSnapshot): void {
-  lastShown.delete(sessionId)
-  lastShown.set(sessionId, snapshot)
-  const [oldest] = lastShown.keys()
-  if (lastShown.size > MAX_LAST_SHOWN) lastShown.delete(oldest!)
-}
-
-/** The conversation can be shown before it was read. */
-export const isRemembered = (sessionId: string) => lastShown.has(sessionId)
-
-/** For whoever may just have answered it in the terminal. */
-export function forgetQuestion(sessionId: string): void {
-  const snapshot = lastShown.get(sessionId)
-  if (snapshot) lastShown.set(sessionId, { ...snapshot, prompt: null })
-}
-
 const lastThreads = new Map<string, ChatThread[]>()
 
 type FileOpener = (sessionId: string, path: string, line?: number) => void
@@ -158,7 +139,7 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
       return snapshot
     },
     lastConversation: sessionId => {
-      const snapshot = lastShown.get(sessionId)
+      const snapshot = shownBefore(sessionId)
       if (snapshot) shown.set(sessionId, snapshot.conversation)
       return snapshot
     },

@@ -38,13 +38,8 @@ import {
 } from '../app/navigation'
 import { PhoneRenameBar } from '../list/rename-bar'
 import { PhoneHostTag, SessionDot } from '../list/session-marks'
-import {
-  type ChatListener,
-  createPhoneChatTransport,
-  forgetQuestion,
-  isRemembered,
-  PHONE_CHAT_TURN_PAGE,
-} from './phone-transport'
+import { forgetQuestion, shownBefore } from './last-shown'
+import { type ChatListener, createPhoneChatTransport, PHONE_CHAT_TURN_PAGE } from './phone-transport'
 import styles from './session-screen.module.css'
 
 const PhoneTerminal = lazyPart(() => import('../terminal-view/phone-terminal'))
@@ -93,7 +88,7 @@ export default function SessionScreen(props: SessionScreenProps) {
       ),
     [listener],
   )
-  const isOld = view === 'chat' && !props.isRead && isRemembered(id)
+  const isOld = view === 'chat' && !props.isRead && shownBefore(id) !== undefined
   const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
   const [isRenaming, setIsRenaming] = useState(false)
   /** The command that the chat opened the terminal for. */

@@ -1,0 +1,50 @@
+import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+
+/** Another build of the page may read conversations otherwise. */
+const KEY = `last-shown ${import.meta.url}`
+const MAX_LAST_SHOWN = 8
+
+/**
+ * The conversations that were on screen last, the latest one at the end: whoever comes back to one in a tunnel still finds it. A
+ * page that has to load itself anew hands them on.
+ */
+const lastShown = new Map<string, ConversationSnapshot>(takeKept())
+addEventListener('pagehide', keep)
+
+export function keepShown(sessionId: string, snapshot: ConversationSnapshot): void {
+  lastShown.delete(sessionId)
+  lastShown.set(sessionId, snapshot)
+  const [oldest] = lastShown.keys()
+  if (lastShown.size > MAX_LAST_SHOWN) lastShown.delete(oldest!)
+}
+
+export const shownBefore = (sessionId: string) => lastShown.get(sessionId)
+
+/** For whoever may just have answered it in the terminal. */
+export function forgetQuestion(sessionId: string): void {
+  const snapshot = lastShown.get(sessionId)
+  if (snapshot) lastShown.set(sessionId, { ...snapshot, prompt: null })
+}
+
+function takeKept(): [string, ConversationSnapshot][] {
+  try {
+    const kept = sessionStorage.getItem(KEY)
+    sessionStorage.removeItem(KEY)
+    return JSON.parse(kept ?? '[]')
+  } catch {
+    return []
+  }
+}
+
+function keep(): void {
+  const chats = [...lastShown]
+  while (chats.length > 0) {
+    try {
+      sessionStorage.setItem(KEY, JSON.stringify(chats))
+      return
+    } catch {
+      // There is no room for all of them.
+      chats.shift()
+    }
+  }
+}
