@@ -30,7 +30,8 @@ export function foldClaudeMeta(before: TranscriptMeta | null, record: JsonRecord
   const mainChain = record.isSidechain !== true
   const named: Partial<TranscriptMeta> = claudeSetting(record)
   const { permissionMode } = record
-  if (record.type === 'user' && mainChain && typeof permissionMode === 'string') {
+  const namesMode = record.type === 'user' || record.type === 'permission-mode'
+  if (namesMode && mainChain && typeof permissionMode === 'string') {
     named.mode = Object.hasOwn(PERMISSION_MODES, permissionMode)
       ? PERMISSION_MODES[permissionMode]
       : permissionMode

@@ -59,8 +59,8 @@ describe('Claude Code', () => {
     const next = [
       answer(20, 'claude-b', { isSidechain: true, effort: null }),
       answer(30, '<synthetic>'),
-      mode('plan', { isSidechain: true }),
       mode('default'),
+      mode('plan', { isSidechain: true }),
     ]
     expect(foldAfter(before, 'claude', ...next)).toEqual({
       model: 'claude-b',
@@ -68,6 +68,8 @@ describe('Claude Code', () => {
       mode: null,
       context: { used: 10, window: null },
     })
+    // A plan was approved in the middle of a turn.
+    expect(fold('claude', mode('plan'), mode('default', { type: 'permission-mode' }))?.mode).toBeNull()
     expect(before).toEqual(given)
     expect(foldAfter(before, 'claude', clear)).toEqual({
       model: null,
