@@ -44,11 +44,13 @@ export function Conversation({
   const hasEnded = chat.isTakenBack || (last !== undefined && hasEndedTurn(last))
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
   const isForQueue = (message: SentMessage) => snapshot !== null && isBehindQueue(message, snapshot.queued)
+  // What the agent has said since may answer them.
+  const sentNow = chat.lacksNews ? 0 : sending.now
   return (
     <ClocksStand value={chat.isOld}>
       {view.lead}
       <MainContent chat={chat} view={view} {...turns} />
-      <SentMessages messages={sending.waiting.filter(message => !isForQueue(message))} now={sending.now} />
+      <SentMessages messages={sending.waiting.filter(message => !isForQueue(message))} now={sentNow} />
       {snapshot && (
         <QueuedMessages
           ref={queue}
@@ -62,7 +64,7 @@ export function Conversation({
           onChanged={chat.refresh}
           sendNowKey={canSend ? sendKeyName(preferences, touch) : null}
         >
-          <SentMessages messages={sending.waiting.filter(isForQueue)} now={sending.now} />
+          <SentMessages messages={sending.waiting.filter(isForQueue)} now={sentNow} />
         </QueuedMessages>
       )}
       {snapshot?.hasEnded && chat.turns.length > 0 && (
