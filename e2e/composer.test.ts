@@ -66,7 +66,7 @@ test('a message of many lines is written, finds a command, a session and a file,
   await page.keyboard.down('Shift')
   for (let line = 2; line <= 12; line++) await page.keyboard.press('Enter')
   await page.keyboard.up('Shift')
-  expect(await height()).toBe(10 * lineHeight + 16)
+  expect(await height()).toBe(10 * lineHeight + 6)
   expect(before).toBeLessThan(4 * lineHeight)
   await page.keyboard.type('last')
 

@@ -33,8 +33,8 @@ const STORES = {
 const COMMAND = { command: 'rm -rf build' }
 const FOLDER = { folder: '/code' }
 
-const rests = { busy: false, question: null, isAtRest: true }
-const works = { busy: true, question: null }
+const rests = { busy: false, question: null, hasInputBox: true }
+const works = { busy: true, question: null, hasInputBox: true }
 const asks = (question: string) => ({ busy: false, question })
 const holds = (typed: string, typedRows: number, suggestion = '') => ({ typed, typedRows, suggestion })
 /** An input reader may take a dialog's highlighted option for a draft: nobody asks it then. */
