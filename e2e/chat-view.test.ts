@@ -326,6 +326,54 @@ test('the next question begins at its beginning, wherever the last one was scrol
   await page.setViewport(size)
 })
 
+test('what is allowed is in sight beside the first answer, and so are all answers on a phone held sideways', async () => {
+  const size = page.viewport()
+  await page.goto(`${pieces.address}?permission&touch`)
+  await page.waitForSelector('[aria-label="The agent\'s question"]')
+  await page.evaluate(async () => {
+    const source = conversation as unknown as {
+      getConversation(id: string, limit: number): Promise<ConversationSnapshot>
+    }
+    const { prompt } = await source.getConversation('any', 1)
+    const command = 'node scripts/clean.js --all '.repeat(7)
+    const [yes, always] = prompt!.options
+    const options = [
+      yes!,
+      { ...always!, label: `Yes, always for ${command}` },
+      { ...yes!, index: 2, label: 'No' },
+    ]
+    conversation.change({ prompt: { ...prompt!, context: [command], options, signature: 'long' } })
+  })
+  await page.waitForSelector('::-p-text(Yes, always)')
+  /** How much of each part is in sight, in px. */
+  const inSight = () =>
+    page.$$eval('[aria-label="The agent\'s question"] :is(div, button)', parts => {
+      const seen = (part: Element | undefined) => {
+        let { top, bottom } = part!.getBoundingClientRect()
+        for (let around = part!.parentElement; around; around = around.parentElement) {
+          if (getComputedStyle(around).overflowY === 'visible') continue
+          const area = around.getBoundingClientRect()
+          top = Math.max(top, area.top)
+          bottom = Math.min(bottom, area.bottom)
+        }
+        return bottom - top
+      }
+      const find = (words: RegExp) => seen(parts.findLast(part => words.test(part.textContent!)))
+      return { subject: find(/^node/), yes: find(/^.?Yes$/), no: find(/^.?No$/) }
+    })
+  const sizes = { 390: [748, 490, 350], 544: [338], 632: [360], 740: [264] }
+  for (const [width, heights] of Object.entries(sizes)) {
+    for (const height of heights) {
+      await page.setViewport({ width: Number(width), height })
+      const { subject, yes, no } = await inSight()
+      expect(subject, `${width}×${height}`).toBeGreaterThan(60)
+      expect(yes, `${width}×${height}`).toBeGreaterThanOrEqual(44)
+      if (height > 300 && Number(width) > 390) expect(no, `${width}×${height}`).toBeGreaterThanOrEqual(44)
+    }
+  }
+  await page.setViewport(size)
+})
+
 /** Clicks something the moment it is there, which a busy machine would keep a test from. */
 async function clickAsSoonAs(selector: string, { x, y }: Point): Promise<{ done(): Promise<void> }> {
   const click = { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y }

@@ -287,7 +287,7 @@ function SessionComposer(props: ComposerProps) {
   const stop = <StopButton isStopping={isStopping} onStop={() => void state.stopAgent()} />
 
   return (
-    <div className={styles.composer} data-touch={touch} {...dropTarget}>
+    <div className={styles.composer} data-touch={touch} data-asked={hasQuestion || undefined} {...dropTarget}>
       {menu && (
         <div className={styles.over}>
           <ComposerMenu id={menuId} menu={menu} onChoose={choose} />

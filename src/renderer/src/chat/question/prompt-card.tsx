@@ -24,10 +24,6 @@ import type { Answering, AnswerWords } from './use-answering'
 
 const ICONS = { plan: ClipboardList, permission: ShieldQuestionMark, trust: ShieldQuestionMark }
 
-/** So many lines always have room, also where they break on a phone. */
-const SHORT_CONTEXT = 4
-const NARROW_LINE_CHARS = 40
-
 interface PromptCardProps {
   sessionId: string
   prompt: AgentPrompt
@@ -232,82 +228,93 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
   return (
     <div className={styles.body}>
       {context.length > 0 && (
-        <div className={classes(styles.context, contextSize(context))}>
-          {kind === 'plan' ? <PlanText lines={context} /> : context.join('\n')}
-          <MoreBelow />
+        <div className={styles.subject}>
+          <div className={styles.context}>
+            {kind === 'plan' ? <PlanText lines={context} /> : context.join('\n')}
+            <MoreBelow />
+          </div>
         </div>
       )}
-      {options
-        .filter(({ custom }) => !custom)
-        .map(option => (
-          <Option
-            key={option.index}
-            option={option}
-            isTicked={isMultiple && option.checked !== undefined ? ticks.includes(option.index) : null}
-            isPicked={option.index === sentIndex || (props.picked !== null && option.number === props.picked)}
-            disabled={isBusy || !answerable}
-            onChoose={() =>
-              isMultiple && option.checked !== undefined
-                ? props.onTick(option.index)
-                : onAnswer({ optionIndex: option.index })
-            }
-          />
-        ))}
-      {preview && preview.length > 0 && (
-        <figure className={styles.preview}>
-          <figcaption>Preview{selected !== null && ` · option ${selected}`}</figcaption>
-          <pre>{preview.join('\n')}</pre>
-        </figure>
-      )}
-      {hasCustom && answerable && (
-        <div className={styles.answer}>
-          <TextField
-            size="small"
-            aria-label={placeholder}
-            placeholder={placeholder}
-            value={customText}
-            disabled={isBusy}
-            onChange={event => props.onType(event.target.value)}
-            onKeyDown={handleKey}
-          />
-          {!isMultiple && (
-            <Button disabled={isBusy || !hasText} onClick={submit}>
-              {kind === 'plan' ? 'Send' : 'Answer'}
+      <div className={styles.answers}>
+        {options
+          .filter(({ custom }) => !custom)
+          .map(option => (
+            <Option
+              key={option.index}
+              option={option}
+              isTicked={isMultiple && option.checked !== undefined ? ticks.includes(option.index) : null}
+              isPicked={
+                option.index === sentIndex || (props.picked !== null && option.number === props.picked)
+              }
+              disabled={isBusy || !answerable}
+              onChoose={() =>
+                isMultiple && option.checked !== undefined
+                  ? props.onTick(option.index)
+                  : onAnswer({ optionIndex: option.index })
+              }
+            />
+          ))}
+        {preview && preview.length > 0 && (
+          <figure className={styles.preview}>
+            <figcaption>Preview{selected !== null && ` · option ${selected}`}</figcaption>
+            <pre>{preview.join('\n')}</pre>
+          </figure>
+        )}
+        {hasCustom && answerable && (
+          <div className={styles.answer}>
+            <TextField
+              size="small"
+              aria-label={placeholder}
+              placeholder={placeholder}
+              value={customText}
+              disabled={isBusy}
+              onChange={event => props.onType(event.target.value)}
+              onKeyDown={handleKey}
+            />
+            {!isMultiple && (
+              <Button disabled={isBusy || !hasText} onClick={submit}>
+                {kind === 'plan' ? 'Send' : 'Answer'}
+              </Button>
+            )}
+          </div>
+        )}
+        {isMultiple && (
+          <div className={styles.answer}>
+            <Button
+              kind="primary"
+              className={styles.submit}
+              disabled={isBusy || count === 0}
+              onClick={submit}
+            >
+              {submitRow.label} · {count} picked
             </Button>
-          )}
-        </div>
-      )}
-      {isMultiple && (
-        <div className={styles.answer}>
-          <Button kind="primary" className={styles.submit} disabled={isBusy || count === 0} onClick={submit}>
-            {submitRow.label} · {count} picked
-          </Button>
-        </div>
-      )}
-      {props.picked !== null && (
-        <div ref={scrollIntoSight} className={styles.picked} role="status">
-          <span>
-            Option {props.picked} picked
-            <span className={styles.words}>
-              {' — '}
-              {options.find(({ number }) => number === props.picked)?.label}
+          </div>
+        )}
+        {props.picked !== null && (
+          <div ref={scrollIntoSight} className={styles.picked} role="status">
+            <span>
+              Option {props.picked} picked
+              <span className={styles.words}>
+                {' — '}
+                {options.find(({ number }) => number === props.picked)?.label}
+              </span>
+              <span className={styles.keys}>
+                {' — '}
+                <Key>Enter</Key> confirms · <Key>Esc</Key> cancels
+              </span>
             </span>
-            <span className={styles.keys}>
-              {' — '}
-              <Key>Enter</Key> confirms · <Key>Esc</Key> cancels
+            <span>
+              <Button size="small" icon={<Check size={14} />} disabled={isBusy} onClick={props.onConfirmPick}>
+                Confirm
+              </Button>
+              <IconButton size="small" title="Cancel" onClick={props.onCancelPick}>
+                <X size={14} />
+              </IconButton>
             </span>
-          </span>
-          <span>
-            <Button size="small" icon={<Check size={14} />} disabled={isBusy} onClick={props.onConfirmPick}>
-              Confirm
-            </Button>
-            <IconButton size="small" title="Cancel" onClick={props.onCancelPick}>
-              <X size={14} />
-            </IconButton>
-          </span>
-        </div>
-      )}
-      <MoreBelow />
+          </div>
+        )}
+        <MoreBelow />
+      </div>
     </div>
   )
 }
@@ -364,11 +371,6 @@ function MoreBelow() {
       <div ref={end} className={styles.end} />
     </>
   )
-}
-
-function contextSize(context: readonly string[]): string | false | undefined {
-  if (context.length > SHORT_CONTEXT) return styles.isLong
-  return context.join('').length <= SHORT_CONTEXT * NARROW_LINE_CHARS && styles.isShort
 }
 
 /** In a low window, a long question scrolls. */
