@@ -724,6 +724,24 @@ test('who comes back to a chat finds the line that was read and what was open, a
   }
 })
 
+test('a question waits below what somebody looks for, and opens at a tap', async () => {
+  await openSession('Refunds', 'Chat')
+  await tap('Find in this chat')
+  await phone.waitForSelector('search input:focus')
+  await type('Message Claude', 'Migrate once more')
+  await tap('Send')
+  const answer = '[aria-label="The agent\'s question"] ::-p-text(Yes)'
+  await phone.waitForSelector('[aria-label="Show the question"]')
+  expect(await phone.$(answer)).toBeNull()
+  await tap('Show the question')
+  await phone.waitForSelector(answer)
+  await tap('Find in this chat')
+  await phone.waitForSelector('[aria-label="Show the question"]')
+  await tap('Close find')
+  await (await phone.waitForSelector(answer))!.tap()
+  await shows('Migrated, see')
+})
+
 test('an option that was chosen by its number says what it is before it is confirmed', async () => {
   await openSession('Refunds', 'Chat')
   await type('Message Claude', 'Migrate once more')

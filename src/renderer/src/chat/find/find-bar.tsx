@@ -24,6 +24,8 @@ interface ChatFindProps {
   focusCount: number
   /** Earlier turns aren't loaded. */
   isPartial: boolean
+  /** The person is about to type. */
+  onType(): void
   /** Brings a match into sight. */
   onGo(match: Range): void
   onClose(): void
@@ -33,7 +35,7 @@ interface ChatFindProps {
 const keepKeyboard = (event: MouseEvent) => event.preventDefault()
 
 /** Looks for words in the turns as they are drawn. */
-export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClose }: ChatFindProps) {
+export function ChatFind({ scroller, version, focusCount, isPartial, onType, onGo, onClose }: ChatFindProps) {
   const field = useRef<HTMLInputElement>(null)
   useClosedByBack(onClose)
   const [bar] = useState(() => ({}))
@@ -89,6 +91,7 @@ export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClo
         spellCheck={false}
         autoComplete="off"
         value={query}
+        onFocus={onType}
         onChange={event => {
           setQuery(event.target.value)
           setStep({ index: 0 })

@@ -34,14 +34,18 @@ interface PromptCardProps {
   onConfirmPick(): void
   onCancelPick(): void
   readOnly: boolean
+  touch: boolean
+  search: number | null
 }
 
 /** A question that the agent shows in its terminal. */
 export function PromptCard(props: PromptCardProps) {
-  const { sessionId, prompt, answering, readOnly } = props
+  const { sessionId, prompt, answering, readOnly, touch, search } = props
   const { sending, error } = answering
   const [customText, setCustomText] = useOwnAnswer(sessionId, prompt.signature)
-  const [isFolded, setIsFolded] = useState(false)
+  const [fold, setFold] = useState({ isFolded: false, search: null as number | null })
+  /** A phone has no room for it beside what is looked for. */
+  const isFolded = fold.search === search ? fold.isFolded : touch && search !== null
   const [ticks, setTicks] = useTicks(sessionId, prompt)
   const onePress = useOnePress(prompt.signature)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each question comes with its answers
@@ -64,7 +68,10 @@ export function PromptCard(props: PromptCardProps) {
           size="small"
           title={foldTitle}
           aria-expanded={!isFolded}
-          onClick={() => setIsFolded(!isFolded)}
+          onClick={() => {
+            setFold({ isFolded: !isFolded, search })
+            if (touch && isFolded) putKeyboardAway()
+          }}
         >
           {isFolded ? <ChevronDown size={14} /> : <ChevronUp size={14} />}
         </IconButton>
@@ -122,6 +129,8 @@ function messageBoxAboveKeyboard(): HTMLTextAreaElement | null {
   const isTight = document.documentElement.hasAttribute('data-tight')
   return isTight && field instanceof HTMLTextAreaElement ? field : null
 }
+
+const putKeyboardAway = () => document.activeElement instanceof HTMLElement && document.activeElement.blur()
 
 /** Puts a keyboard away that hides them. Answers whether there was one. */
 export function showAnswers(): boolean {
@@ -304,7 +313,13 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
               </span>
             </span>
             <span>
-              <Button size="small" icon={<Check size={14} />} disabled={isBusy} onClick={props.onConfirmPick}>
+              <Button
+                kind={props.touch ? 'primary' : undefined}
+                size="small"
+                icon={<Check size={14} />}
+                disabled={isBusy}
+                onClick={props.onConfirmPick}
+              >
                 Confirm
               </Button>
               <IconButton size="small" title="Cancel" onClick={props.onCancelPick}>

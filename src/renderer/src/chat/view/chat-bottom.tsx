@@ -15,6 +15,8 @@ interface ChatBottomProps {
   chat: Chat
   view: ChatViewProps
   composer: Ref<ComposerHandle>
+  /** Which one, while the person looks for words in the chat. */
+  search: number | null
   onSend(text: string, options?: SendOptions): Promise<SendResult>
   onSendQueuedNow(): boolean
   onEmptyChange(isEmpty: boolean): void
@@ -56,6 +58,8 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
             onConfirmPick={confirmPick}
             onCancelPick={cancelPick}
             readOnly={view.readOnly ?? false}
+            touch={touch}
+            search={props.search}
           />
         </div>
       )}

@@ -126,6 +126,7 @@ function SessionChat(props: ChatViewProps) {
   }
 
   const [find, setFind] = useState<{ count: number } | null>(null)
+  const [searches, setSearches] = useState(0)
   const commands: Record<ChatCommand, () => void> = {
     focus: () => composer.current?.focus(),
     dictation: () => composer.current?.toggleDictation(),
@@ -237,6 +238,7 @@ function SessionChat(props: ChatViewProps) {
               version={[turns.length, snapshot?.revision, onlyMine, chat.hidesOtherSessions].join()}
               focusCount={find.count}
               isPartial={chat.hasEarlier || snapshot?.truncated === true}
+              onType={() => setSearches(searches + 1)}
               onGo={scrolling.toMatch}
               onClose={() => {
                 setFind(null)
@@ -291,6 +293,7 @@ function SessionChat(props: ChatViewProps) {
               chat={chat}
               view={props}
               composer={composer}
+              search={find && searches}
               onSend={(text, options) => {
                 chat.stopping.endLooking()
                 scrolling.pin()
