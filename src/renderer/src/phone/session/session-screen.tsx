@@ -36,6 +36,7 @@ import {
   showView,
   usePlace,
 } from '../app/navigation'
+import { useRoomyHead } from '../app/use-wide'
 import { PhoneRenameBar } from '../list/rename-bar'
 import { PhoneHostTag, SessionDot } from '../list/session-marks'
 import { forgetQuestion, shownBefore } from './last-shown'
@@ -95,6 +96,7 @@ export default function SessionScreen(props: SessionScreenProps) {
   const [peek, setPeek] = useState<string | null>(null)
   /** The chat led there for something that only the terminal takes. */
   const [isForTyping, setIsForTyping] = useState(false)
+  const isHeadRoomy = useRoomyHead()
   /** Where the terminal puts what it has to choose. */
   const [lensRow, setLensRow] = useState<HTMLElement | null>(null)
   const [terminalWords, setTerminalWords] = useState<string | null>(null)
@@ -116,11 +118,7 @@ export default function SessionScreen(props: SessionScreenProps) {
   }
   const lens = (
     // Anew when an agent is found here: what the terminal has put into it would stand before the other choice.
-    <div
-      key={agent ? 'chat' : 'terminal'}
-      ref={props.isWide ? undefined : setLensRow}
-      className={styles.lens}
-    >
+    <div key={agent ? 'chat' : 'terminal'} ref={isHeadRoomy ? undefined : setLensRow} className={styles.lens}>
       {agent && (
         <Segments
           label="Chat or terminal"
@@ -188,7 +186,7 @@ export default function SessionScreen(props: SessionScreenProps) {
           )}
         </div>
         {/* Whatever it holds, what stands behind it stays where it is. */}
-        {props.isWide && <div ref={setLensRow} className={styles.lens} />}
+        {isHeadRoomy && <div ref={setLensRow} className={styles.lens} />}
         {(isDriving || session.memoPages) && (
           <IconButton
             title={memoTitle(session.memoPages)}
@@ -214,9 +212,9 @@ export default function SessionScreen(props: SessionScreenProps) {
         >
           <Network size={20} />
         </IconButton>
-        {props.isWide && lens}
+        {isHeadRoomy && lens}
       </header>
-      {!props.isWide && lens}
+      {!isHeadRoomy && lens}
       <div className={styles.body}>
         {/* The terminal says it itself. */}
         {props.isOffline && view === 'chat' && (
