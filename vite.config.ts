@@ -17,8 +17,8 @@ const hoverUnderPointersOnly = {
 }
 
 /**
- * The phone's page says at once that it is opening. A style in its head would keep that from being drawn, so a script in the page
- * takes style and code from a template.
+ * The phone's page says at once that it is opening. A style in its head would keep that from being drawn, and a bad line cuts off
+ * what the browser asks for. So a script in the page takes style and code from a template.
  */
 const phonePartsLater: Plugin = {
   name: 'phone-parts-later',
@@ -26,9 +26,27 @@ const phonePartsLater: Plugin = {
     order: 'post',
     handler(html, { filename }) {
       if (!filename.endsWith('phone.html')) return html
-      const parts = html.match(/ *<(?:link rel="stylesheet"|script type="module").*\n/g) ?? []
+      const parts =
+        html.match(/ *<(?:link rel="(?:stylesheet|modulepreload)"|script type="module").*\n/g) ?? []
       const rest = parts.reduce((rest, part) => rest.replace(part, ''), html)
       return rest.replace(/(?= *<\/body>)/, `<template>\n${parts.join('')}</template>\n`)
+    },
+  },
+}
+
+/** What belongs to a part of the phone's page is fetched by the same script, before the browser asks for it. */
+const phonePartsFetched: Plugin = {
+  name: 'phone-parts-fetched',
+  transform: {
+    filter: { id: /\0vite\/preload-helper/ },
+    handler(code) {
+      const own = 'export const __vitePreload ='
+      if (!code.includes(own)) this.error('The bundler loads parts of a page in another way now.')
+      return `${code.replace(own, 'const load =')}
+        export const __vitePreload = async (part, files = [], from) => {
+          await window.fetchPageFiles?.(files.map(file => '/' + file))
+          return load(part, files, from)
+        }`
     },
   },
 }
@@ -36,7 +54,7 @@ const phonePartsLater: Plugin = {
 /** The pages: the desktop window and the phone. */
 export default defineConfig({
   root: path('src/renderer'),
-  plugins: [react(), phonePartsLater],
+  plugins: [react(), phonePartsLater, phonePartsFetched],
   // The pages have an address of their own, at which no server listens.
   css: { postcss: { plugins: [hoverUnderPointersOnly] } },
   server: { hmr: { protocol: 'ws', host: 'localhost' } },

@@ -287,6 +287,11 @@ async function countsOf(message: string): Promise<() => Promise<number[]>> {
   return () => phones.chat.evaluate(() => (window as unknown as { counts: number[] }).counts)
 }
 
+const markPage = (phone: Page) => phone.evaluate(() => Object.assign(window, { isMarked: true }).isMarked)
+const isSamePage = (phone: Page) => phone.evaluate(() => 'isMarked' in window)
+const choose = (phone: Page, view: string) =>
+  phone.$eval(`::-p-aria([name="${view}"])`, button => (button as HTMLElement).click())
+
 test('a page whose code or style was cut off says so, and opens once they come', async () => {
   for (const lost of ['.js', '.css']) {
     const phone = await openPhone()
@@ -297,9 +302,11 @@ test('a page whose code or style was cut off says so, and opens once they come',
     )
     await phone.goto(address())
     await phone.waitForSelector('::-p-text(Opening Orvane…)', { visible: true })
+    await markPage(phone)
     isCut = false
     await phone.waitForSelector('::-p-text(Opening Orvane…)', { hidden: true })
     await phone.waitForSelector('::-p-text(All sessions)', { visible: true })
+    expect(await isSamePage(phone)).toBe(true)
     await phone.close()
   }
 })
@@ -335,35 +342,59 @@ test('a key that was on its way as the line broke arrives soon, or the person he
 
 const NO_WORDS = '::-p-text(No conversation yet)'
 
-test('who has gone on while a part of the page was lost stays there, and gets it when it is wanted again', async () => {
+test('a part of the page that the line loses again and again comes once that holds, and the page stays', async () => {
   const phone = await openPhone()
+  let [isAway, lostCode] = [true, 0]
+  await phone.setRequestInterception(true)
+  phone.on('request', request => {
+    const isPart = request.url().includes('/phone-terminal-')
+    // A browser that keeps nothing asks again for what the page has fetched.
+    const isLostCode = isPart && request.resourceType() === 'script' && lostCode++ < 2
+    void (isLostCode || (isPart && isAway) ? request.abort() : request.continue())
+  })
+  await phone.goto(`${address()}?session=${idOf('Prices')}&view=chat`)
+  await phone.waitForSelector(MESSAGE)
+  await markPage(phone)
+  await choose(phone, 'Terminal')
+  await phone.waitForSelector('::-p-text(Loading…)')
+  await phone.waitForResponse(response => response.url().endsWith('/api/phone/sessions'))
+  isAway = false
+  await phone.waitForSelector('.xterm-rows')
+  expect(lostCode).toBeGreaterThan(2)
+  expect(await isSamePage(phone)).toBe(true)
+  await phone.close()
+})
+
+test('a page from before an update is loaded anew only for who waits for a part of it, and shows its chats again', async () => {
+  const phone = await openPhone()
+  const held: HTTPRequest[] = []
+  let [isUpdated, isHeld, isAway] = [true, false, false]
+  await phone.setRequestInterception(true)
+  phone.on('request', request => {
+    if (isUpdated && request.url().includes('/phone-terminal-')) void request.respond({ status: 404 })
+    else if (isHeld && request.url().endsWith('/api/phone/me')) held.push(request)
+    else void (isAway ? request.abort() : request.continue())
+  })
   await phone.goto(`${address()}?session=${idOf('Prices')}&view=chat`)
   await phone.waitForSelector(MESSAGE)
   await phone.waitForSelector(NO_WORDS)
-  const lost: HTTPRequest[] = []
-  let isAway = false
-  await phone.setRequestInterception(true)
-  phone.on('request', request => {
-    if (request.url().includes('/phone-terminal-') && lost.length === 0) lost.push(request)
-    else void (isAway ? request.abort() : request.continue())
-  })
-  const choose = (view: string) =>
-    phone.$eval(`::-p-aria([name="${view}"])`, button => (button as HTMLElement).click())
-  await choose('Terminal')
+  await markPage(phone)
+  isHeld = true
+  await choose(phone, 'Terminal')
   await phone.waitForSelector('::-p-text(Loading…)')
-  await choose('Chat')
+  await app.until(() => held.length > 0, 'the question whether the Mac answers')
+  await choose(phone, 'Chat')
   await phone.waitForSelector(MESSAGE)
-  await phone.evaluate(() => Object.assign(window, { isSamePage: true }))
-  const asked = phone.waitForRequest(request => request.url().endsWith('/api/phone/me'))
-  await lost[0]!.abort()
-  await (await asked).response()
+  isHeld = false
+  await held[0]!.continue()
   await sleep(300)
-  expect(await phone.evaluate(() => 'isSamePage' in window)).toBe(true)
-  await choose('Terminal')
+  expect(await isSamePage(phone)).toBe(true)
+  isUpdated = false
+  await choose(phone, 'Terminal')
   await phone.waitForSelector('.xterm-rows')
-  expect(await phone.evaluate(() => 'isSamePage' in window)).toBe(false)
+  expect(await isSamePage(phone)).toBe(false)
   isAway = true
-  await choose('Chat')
+  await choose(phone, 'Chat')
   await phone.waitForSelector(NO_WORDS)
   isAway = false
   await phone.close()
@@ -372,8 +403,12 @@ test('who has gone on while a part of the page was lost stays there, and gets it
 const shows = (text: string) => phones.chat.waitForSelector(`::-p-text(${text})`)
 
 async function open(name: Name): Promise<void> {
-  await phones.chat.$eval('[title="Sessions"]', button => (button as HTMLElement).click())
-  // The list may be drawn anew at any moment.
+  // Both may be drawn anew at any moment.
+  await phones.chat.waitForFunction(() => {
+    const button = document.querySelector<HTMLElement>('[title="Sessions"]')
+    button?.click()
+    return button !== null
+  })
   await phones.chat.waitForFunction(
     name => {
       const rows = [...document.querySelectorAll<HTMLElement>('[data-session-list] button')]

@@ -70,7 +70,10 @@ afterAll(async () => {
   removeHome(home)
 })
 
-beforeEach(() => phone.goto(address))
+beforeEach(async () => {
+  await phone.goto(address)
+  await phone.waitForSelector('[data-session-list] button')
+})
 afterEach(() => expect(missing.splice(0)).toEqual([]))
 
 /** What the page called that its browser lacks. */

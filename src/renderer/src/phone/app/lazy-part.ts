@@ -1,8 +1,7 @@
 import { type ComponentType, createElement, lazy, useEffect, useState } from 'react'
 import { createStore } from 'zustand/vanilla'
-import { getMe, NoAnswer } from '../requests/client'
-import { onConnectionReturn } from '../requests/page-return'
-import { repeatUntilAnswered } from '../requests/repeating'
+import { getMe } from '../requests/client'
+import { pause, reconnectDelay, repeatUntilAnswered } from '../requests/repeating'
 
 const RELOADED_KEY = 'phone-reloaded-at'
 const RELOADED_LATELY_MS = 30_000
@@ -37,18 +36,18 @@ function untilAwaited(): Promise<void> {
 export function lazyPart<Props extends object>(load: () => Promise<{ default: Part<Props> }>) {
   let loaded: Part<Props> | null = null
   const fetchAhead = async () => {
-    const part = await load()
+    const part = await loadUntilThere(load)
     loaded = part.default
     return part
   }
-  const later = lazy(() =>
-    Promise.race([fetchAhead(), lineBreak()]).catch(error => loadAgain(error, () => loaded)),
-  )
+  const later = lazy(() => fetchAhead().catch(openUpdatedPage))
   const pick = () => loaded ?? later
   return Object.assign((props: Props) => createElement(Picked<Props>, { pick, props }), { fetchAhead })
 }
 
-const smallParts: (() => Promise<unknown>)[] = []
+type FetchAhead = () => Promise<unknown>
+const smallParts: FetchAhead[] = []
+const largeParts: FetchAhead[] = []
 
 /** One of a few kilobytes. It comes before anybody opens it: on a busy line it would wait behind all else. */
 export function smallPart<Props extends object>(load: () => Promise<{ default: Part<Props> }>) {
@@ -57,8 +56,15 @@ export function smallPart<Props extends object>(load: () => Promise<{ default: P
   return part
 }
 
-export async function fetchSmallParts(): Promise<void> {
-  for (const fetchAhead of smallParts) await fetchAhead()
+/** One that people want at once also where there is no line. It comes after all else. */
+export function largePart<Props extends object>(load: () => Promise<{ default: Part<Props> }>) {
+  const part = lazyPart(load)
+  largeParts.push(part.fetchAhead)
+  return part
+}
+
+export async function fetchPartsAhead(): Promise<void> {
+  for (const fetchAhead of [...smallParts, ...largeParts]) await fetchAhead()
 }
 
 /** React lets whatever it waits for appear 300 ms later, even when it is there already. */
@@ -67,29 +73,31 @@ function Picked<Props extends object>({ pick, props }: { pick(): Part<Props>; pr
   return createElement(part, props)
 }
 
-/** What was on its way when the line broke never comes, and the browser doesn't ask for it again. */
-function lineBreak(): Promise<never> {
-  return new Promise((_, reject) => {
-    const stop = onConnectionReturn(wasAway => {
-      if (!wasAway) return
-      stop()
-      reject(new NoAnswer())
-    })
-  })
+const isGone = (error: unknown) => error instanceof DOMException && error.name === 'NotFoundError'
+
+/** Its files are fetched before (`phone.html`), but a browser that keeps nothing asks for them again, and may lose them. */
+async function loadUntilThere<Loaded>(load: () => Promise<Loaded>): Promise<Loaded> {
+  let failure: unknown
+  for (let retry = 0; ; retry++) {
+    try {
+      return await load()
+    } catch (error) {
+      // What the part's own code throws is the very same each time.
+      if (isGone(error) || error === failure) throw error
+      failure = error
+    }
+    await pause(reconnectDelay(retry))
+  }
 }
 
-/**
- * The connection was gone, or Orvane was updated since this page came: its parts have other names then. So all of the page is
- * loaded, unless the part has come after all.
- */
-async function loadAgain<Props>(
-  error: unknown,
-  lateComer: () => Part<Props> | null,
-): Promise<{ default: Part<Props> }> {
-  await repeatUntilAnswered(getMe, Infinity)
-  await untilAwaited()
-  const part = lateComer()
-  if (part) return { default: part }
+/** Orvane was updated since this page came: its parts have other names now. */
+async function openUpdatedPage(error: unknown): Promise<never> {
+  if (!isGone(error)) throw error
+  do {
+    await untilAwaited()
+    // Without an answer just before, there might be no page at all.
+    await repeatUntilAnswered(getMe, Infinity)
+  } while (awaited.getState() === 0)
   const wasLately = Date.now() - Number(sessionStorage.getItem(RELOADED_KEY)) < RELOADED_LATELY_MS
   if (wasLately) throw error
   sessionStorage.setItem(RELOADED_KEY, String(Date.now()))

@@ -28,7 +28,7 @@ import screenStyles from '../session/session-screen.module.css'
 import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
 import { onEdgeSwipe } from './edge-swipe'
 import { LatePart } from './late-part'
-import { Awaited, fetchSmallParts, lazyPart, smallPart } from './lazy-part'
+import { Awaited, fetchPartsAhead, lazyPart, smallPart } from './lazy-part'
 import { lensOf } from './lenses'
 import { ListColumn } from './list-column'
 import type { Mac } from './mac'
@@ -280,7 +280,7 @@ function useStartedPage(mac: Mac, me: MeWithAccess): void {
       await SessionScreen.fetchAhead()
       const { resumeOutbox } = await import('../session/outbox')
       await Promise.all([resumeOutbox(), saveMemos()])
-      await fetchSmallParts()
+      await fetchPartsAhead()
     }
     const timer = setTimeout(() => {
       fetchAhead().catch(error => console.warn('[phone] not everything was fetched ahead:', error))

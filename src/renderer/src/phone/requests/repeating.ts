@@ -65,7 +65,7 @@ export async function repeatSoon<Answer>(
 }
 
 /** Shorter when the page or the network comes back meanwhile. */
-function pause(ms: number): Promise<void> {
+export function pause(ms: number): Promise<void> {
   return new Promise(resolve => {
     const end = () => {
       clearTimeout(timer)

@@ -19,7 +19,7 @@ import { Segments } from '../../ui/choices'
 import { Badge } from '../../ui/marks/labels'
 import { Spinner } from '../../ui/measures'
 import { LatePart } from '../app/late-part'
-import { lazyPart, smallPart } from '../app/lazy-part'
+import { largePart, smallPart } from '../app/lazy-part'
 import { rememberLens } from '../app/lenses'
 import type { Mac } from '../app/mac'
 import {
@@ -43,7 +43,7 @@ import { forgetQuestion, shownBefore } from './last-shown'
 import { type ChatListener, createPhoneChatTransport, PHONE_CHAT_TURN_PAGE } from './phone-transport'
 import styles from './session-screen.module.css'
 
-const PhoneTerminal = lazyPart(() => import('../terminal-view/phone-terminal'))
+const PhoneTerminal = largePart(() => import('../terminal-view/phone-terminal'))
 const PhoneMemoPanel = smallPart(() => import('../memo/memo-panel'))
 const PhoneRelatedSheet = smallPart(() => import('../panels/related-sheet'))
 const OpenedFile = smallPart(() => import('../files/opened-file'))
