@@ -28,6 +28,8 @@ interface QueuedMessagesProps {
   queued: ConversationSnapshot['queued']
   unsent: readonly UnsentMessage[]
   agentName: string
+  /** Its turn goes on. After that they go at once, which takes a moment on a bad line. */
+  isAtTurn: boolean
   /** Gives the keyboard to the message box: phones show theirs only at the tap itself, not once the text is there. */
   onBeforeEdit(): void
   /** Brings a text back for the person to go on with. */
@@ -175,7 +177,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
           ))}
         </ul>
       )}
-      {waiting > 0 && (
+      {waiting > 0 && props.isAtTurn && (
         <p className={styles.note}>
           <Clock size={12} />
           {waiting === 1 ? 'Sends' : 'They send'} when {props.agentName} finishes this turn

@@ -44,13 +44,12 @@ export function Conversation({
   const hasEnded = chat.isTakenBack || (last !== undefined && hasEndedTurn(last))
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
   const isForQueue = (message: SentMessage) => snapshot !== null && isBehindQueue(message, snapshot.queued)
-  // What the agent has said since may answer them.
-  const sentNow = chat.lacksNews ? 0 : sending.now
+  const sentProps = { now: sending.now, isOld: chat.isOld }
   return (
     <ClocksStand value={chat.isOld}>
       {view.lead}
       <MainContent chat={chat} view={view} {...turns} />
-      <SentMessages messages={sending.waiting.filter(message => !isForQueue(message))} now={sentNow} />
+      <SentMessages messages={sending.waiting.filter(message => !isForQueue(message))} {...sentProps} />
       {snapshot && (
         <QueuedMessages
           ref={queue}
@@ -59,12 +58,13 @@ export function Conversation({
           queued={snapshot.queued}
           unsent={snapshot.unsent}
           agentName={agentName}
+          isAtTurn={chat.working || chat.waiting}
           onBeforeEdit={onBeforeEdit}
           onEdit={onEdit}
           onChanged={chat.refresh}
           sendNowKey={canSend ? sendKeyName(preferences, touch) : null}
         >
-          <SentMessages messages={sending.waiting.filter(isForQueue)} now={sentNow} />
+          <SentMessages messages={sending.waiting.filter(isForQueue)} {...sentProps} />
         </QueuedMessages>
       )}
       {snapshot?.hasEnded && chat.turns.length > 0 && (

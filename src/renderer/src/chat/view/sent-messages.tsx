@@ -5,11 +5,20 @@ import type { SentMessage } from './sent-store'
 
 const CLOCK_MS = 5000
 
+interface SentMessagesProps {
+  messages: readonly SentMessage[]
+  now: number
+  /** Since the conversation was read, the agent may have taken up whatever has arrived. */
+  isOld: boolean
+}
+
 /** Messages on their way into the conversation. */
-export const SentMessages = ({ messages, now }: { messages: readonly SentMessage[]; now: number }) =>
-  messages.map(({ id, text, at }) => (
+export const SentMessages = ({ messages, now, isOld }: SentMessagesProps) =>
+  messages.map(({ id, text, at, waitMs }) => (
     <div key={id} className={styles.sent} data-turn="">
-      {now - at >= CLOCK_MS && <Clock size={12} role="img" aria-label="Not written yet" />}
+      {now - at >= CLOCK_MS && (!isOld || waitMs === Infinity) && (
+        <Clock size={12} role="img" aria-label="Not written yet" />
+      )}
       <UserText text={text} />
     </div>
   ))

@@ -48,7 +48,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
   // What it had opened there is closed.
   useEffect(() => (isAsking ? () => setWaitingCommand(null) : undefined), [isAsking])
 
-  const sending = useSending({ sessionId, transport, snapshot, onOpenTerminal, refresh })
+  const sending = useSending({ sessionId, transport, snapshot, isOld, onOpenTerminal, refresh })
   const working = useWorking(snapshot)
   const stopping = useStopping({
     sessionId,

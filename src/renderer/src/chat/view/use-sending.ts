@@ -26,15 +26,18 @@ interface SendingOptions {
   transport: ChatTransport
   /** Null before the first. */
   snapshot: Written | null
+  /** It was read long ago. */
+  isOld: boolean
   onOpenTerminal(command: string): void
   refresh(): void
 }
 
-export function useSending({ sessionId, transport, snapshot, onOpenTerminal, refresh }: SendingOptions) {
+export function useSending(options: SendingOptions) {
+  const { sessionId, transport, snapshot, isOld, onOpenTerminal, refresh } = options
   const sent = useSent(sessionId)
   const [now, setNow] = useState(Date.now)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading brings another one
-  const readAt = useMemo(Date.now, [snapshot])
+  const readAt = useMemo(() => (isOld ? 0 : Date.now()), [snapshot, isOld])
   const onTheirWay = useMemo(() => stillOnTheirWay(sent, snapshot, readAt), [sent, snapshot, readAt])
   useEffect(() => {
     if (onTheirWay !== sent) keepSent(sessionId, onTheirWay)
