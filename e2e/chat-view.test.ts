@@ -260,6 +260,7 @@ test('Escape stops the agent also after the text was pressed, unless words are s
 
 test('a question with several answers goes off with what was ticked and typed', async () => {
   await show('question')
+  await pause(450)
   const options = await page.$$('[aria-label="The agent\'s question"] [role="checkbox"]')
   await options[0]!.click()
   await options[2]!.click()
@@ -422,6 +423,17 @@ test('one press answers one question, drops one message and stops nothing', asyn
   const option = '[aria-label="The agent\'s question"] button:not([aria-expanded])'
 
   const { x, y } = await (await page.waitForSelector(option))!.clickablePoint()
+  // A finger may have been on its way to something else there.
+  const { prompt } = await page.evaluate(() =>
+    (conversation as unknown as { getConversation(): Promise<ConversationSnapshot> }).getConversation(),
+  )
+  await page.evaluate(() => conversation.change({ prompt: null }))
+  await page.waitForFunction(option => !document.querySelector(option), {}, option)
+  const early = await clickAsSoonAs(option, { x: 0, y: 0 })
+  await page.evaluate(prompt => conversation.change({ prompt }), prompt)
+  await early.done()
+  await pause(450)
+  expect(await answered()).toEqual([])
   await page.mouse.click(x, y)
   await nextQuestion()
   await page.mouse.down({ clickCount: 2 })

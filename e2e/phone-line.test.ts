@@ -338,6 +338,19 @@ test('a key that was on its way as the line broke arrives soon, or the person he
   await sleep(3000)
   line.restore()
   await lines.waitForSelector('::-p-text(^C: This reached)')
+
+  line.hold()
+  await lines.$eval('[aria-label="Control C"]', key => (key as HTMLElement).click())
+  await sleep(2000)
+  await lines.type(LINE, 'echo behind $((40 + 2))')
+  await lines.$eval('[aria-label="Send"]', button => (button as HTMLElement).click())
+  await sleep(1200)
+  line.restore()
+  await lines.waitForSelector('::-p-text(this was not typed either)')
+  expect(await lines.$eval(LINE, field => (field as HTMLInputElement).value)).toContain('echo behind')
+  expect(await rows()).not.toContain('behind 42')
+  await lines.$eval(LINE, field => (field as HTMLInputElement).select())
+  await lines.keyboard.press('Backspace')
 })
 
 const NO_WORDS = '::-p-text(No conversation yet)'

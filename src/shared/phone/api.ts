@@ -107,6 +107,9 @@ export type PhoneChatEvent = { type: 'changed'; revision: number } | { type: 'th
 /** The longest text that a phone types into a terminal at once, in UTF-16 code units. */
 export const PHONE_MAX_INPUT_LENGTH = 16_000
 
+/** What takes longer to the Mac isn't typed: something else may be on the screen by then. */
+export const PHONE_INPUT_FRESH_MS = 3000
+
 /** What the server tells a phone's terminal. The snapshot comes first, then all output after it, each once and in order. */
 export type PhoneTerminalMessage =
   | { type: 'snapshot'; data: string; cols: number; rows: number; role: PhoneRole }
@@ -132,7 +135,7 @@ export type PhoneTerminalInput =
       requestId: string
       /** Enter follows, unless something else would take it by then. */
       enter?: true
-      /** As with requests. */
+      /** As with requests: `PHONE_INPUT_FRESH_MS` after it was typed. */
       until: number | undefined
       /** What the phone's screen showed, as `screenMarks`: nobody else gets the keys. */
       seen: number[]

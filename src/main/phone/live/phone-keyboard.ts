@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { PHONE_INPUT_FRESH_MS } from '../../../shared/phone/api'
 import { rowWords, screenMarks } from '../../../shared/phone/screen-marks'
 import { COMPUTER_WORD } from '../../computer-word'
 import { Refusal } from '../../refusal'
@@ -24,6 +25,8 @@ const CLEAR_LINE = '\x15'
 
 const LATE = `This reached the ${COMPUTER_WORD} too late to be typed. Look at the terminal, then try again.`
 const CHANGED = 'The terminal shows something else by now, so this was not typed. Look, then try again.'
+const BEHIND =
+  'What was typed before this did not get through in time, so this was not typed either. Look at the terminal, then try again.'
 const NO_ENTER = 'Something else came up before Enter, so it was not pressed. Look at the terminal.'
 const ENDED = 'The shell in this session has exited.'
 
@@ -49,11 +52,26 @@ interface PhoneKeyboardDependencies {
 
 /** Types what phones send into terminals, but only to whom their screens show. */
 export class PhoneKeyboard {
+  /** When something was refused last, by session. */
+  private readonly refusedAt = new Map<string, number>()
+
   constructor(private readonly deps: PhoneKeyboardDependencies) {}
 
   /** Answers why it wasn't typed, or not in full; null when it was. */
   type(sessionId: string, input: PhoneInput): Promise<string | null> {
-    return this.deps.typing.inTypingLane(sessionId, () => this.typeNow(sessionId, input))
+    return this.deps.typing.inTypingLane(sessionId, async () => {
+      if (this.isBehindRefused(sessionId, input)) return BEHIND
+      const refusal = await this.typeNow(sessionId, input)
+      if (refusal === null) this.refusedAt.delete(sessionId)
+      else this.refusedAt.set(sessionId, Date.now())
+      return refusal
+    })
+  }
+
+  /** Whoever sent it took it for granted that what they had typed before was typed, such as a ^C before a command. */
+  private isBehindRefused(sessionId: string, { until }: PhoneInput): boolean {
+    const refusedAt = this.refusedAt.get(sessionId)
+    return refusedAt !== undefined && typeof until === 'number' && until - PHONE_INPUT_FRESH_MS < refusedAt
   }
 
   private async typeNow(sessionId: string, input: PhoneInput): Promise<string | null> {

@@ -19,18 +19,21 @@ if (typeof window !== 'undefined') {
 /**
  * For what answers, discards or confirms: one press does one thing. Keys that are held and the second click of a double
  * click do nothing, and neither does anything for a moment after it appeared under the pointer, or after `question`, which
- * says what a press would mean, became another. Spread the answer on the element that holds the buttons.
+ * says what a press would mean, became another. What `comesByItself` may appear under a finger that is on its way, of which
+ * nobody knows where it comes down. Spread the answer on the element that holds the buttons.
  */
-export function useOnePress<Holder extends HTMLElement>(question: unknown = null) {
+export function useOnePress<Holder extends HTMLElement>(question: unknown = null, comesByItself = false) {
   const holder = useRef<Holder>(null)
   const shown = useRef<{ question: unknown } | null>(null)
   const restsUntil = useRef(0)
   const last = useRef({ x: Number.NaN, y: Number.NaN, at: 0 })
   useLayoutEffect(() => {
-    const isNew = shown.current ? shown.current.question !== question : isUnderPointer(holder.current)
+    const isNew = shown.current
+      ? shown.current.question !== question
+      : comesByItself || isUnderPointer(holder.current)
     if (isNew) restsUntil.current = performance.now() + REST_MS
     shown.current = { question }
-  }, [question])
+  }, [question, comesByItself])
 
   const isResting = () => performance.now() < restsUntil.current
   const isSecondClick = (event: MouseEvent) => {

@@ -47,7 +47,7 @@ export function PromptCard(props: PromptCardProps) {
   /** A phone has no room for it beside what is looked for. */
   const isFolded = fold.search === search ? fold.isFolded : touch && search !== null
   const [ticks, setTicks] = useTicks(sessionId, prompt)
-  const onePress = useOnePress(prompt.signature)
+  const onePress = useOnePress(prompt.signature, true)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each question comes with its answers
   useEffect(() => {
     if (!messageBoxAboveKeyboard()?.value) showAnswers()

@@ -48,12 +48,14 @@ test('what finds no connection is sent once on the next one', () => {
   expect(heard).toEqual([])
 })
 
-test('what finds none in time is told', () => {
+test('what finds none in time is told, together with what was typed behind it', () => {
   const { heard, onItsWay } = start()
-  onItsWay.wait(input('1', '\r'))
+  onItsWay.wait(input('1', '\x03'))
   onItsWay.pause()
-  vi.advanceTimersByTime(3000)
-  expect(heard).toEqual(['missed 1'])
+  vi.advanceTimersByTime(2000)
+  onItsWay.wait({ ...input('2', 'npm start'), enter: true })
+  vi.advanceTimersByTime(1000)
+  expect(heard).toEqual(['missed 1', 'missed 2'])
 })
 
 test('what is not confirmed is seen, and then the connection is lost', () => {

@@ -1,12 +1,10 @@
-import type { PhoneTerminalInput } from '../../../../shared/phone/api'
+import { PHONE_INPUT_FRESH_MS, type PhoneTerminalInput } from '../../../../shared/phone/api'
 import { REMEMBERED_MS } from '../requests/repeating'
 
 /** The Mac confirms each input. */
 const CONFIRMATION_MS = 5000
 /** What takes longer than a moment is seen to be on its way. */
 const MOMENT_MS = 300
-/** What takes longer to the Mac isn't typed: something else may be on the screen by then. */
-export const FRESH_MS = 3000
 
 interface Sent {
   /** It found no connection. */
@@ -65,8 +63,14 @@ export class OnItsWay {
   /** The next connection begins with it, unless that comes too late. */
   wait(input: PhoneTerminalInput): void {
     const { requestId } = input
-    const timers = [setTimeout(() => this.listener.onMissed(requestId), FRESH_MS)]
+    const timers = [setTimeout(() => this.miss(), PHONE_INPUT_FRESH_MS)]
     this.sent.set(requestId, { isWaiting: true, again: input, at: Date.now(), timers })
+  }
+
+  /** Who typed more behind it meant that for what it would have done. */
+  private miss(): void {
+    const missed = [...this.sent].flatMap(([requestId, { isWaiting }]) => (isWaiting ? requestId : []))
+    for (const requestId of missed) this.listener.onMissed(requestId)
   }
 
   /** The Mac has told of it. Answers the key that it was, if so. */

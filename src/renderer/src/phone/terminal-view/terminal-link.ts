@@ -12,7 +12,12 @@ import { keepLinks } from '../../../../shared/emulator/links'
 import { OutputFeed } from '../../../../shared/emulator/output-feed'
 import { parseInTurns } from '../../../../shared/emulator/parsing'
 import { countEmojiAsWide } from '../../../../shared/emulator/widths'
-import { PHONE_API, type PhoneTerminalInput, type PhoneTerminalMessage } from '../../../../shared/phone/api'
+import {
+  PHONE_API,
+  PHONE_INPUT_FRESH_MS,
+  type PhoneTerminalInput,
+  type PhoneTerminalMessage,
+} from '../../../../shared/phone/api'
 import { screenMarks } from '../../../../shared/phone/screen-marks'
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { computerWord } from '../../ui/mac'
@@ -21,7 +26,7 @@ import { LiveSocket } from '../requests/live-socket'
 import { macTime } from '../requests/mac-clock'
 import { newRequestId } from '../requests/repeating'
 import { keyName } from './keys'
-import { FRESH_MS, OnItsWay } from './on-its-way'
+import { OnItsWay } from './on-its-way'
 import { findRows, type ReadRows, readRows } from './read-rows'
 
 export const FONT_SIZE = 13
@@ -187,7 +192,7 @@ export class TerminalLink {
   private inputOf(data: string, requestId: string = newRequestId()) {
     // As every terminal does. What the person hasn't seen yet, they see now.
     this.showEnd()
-    const until = macTime(Date.now() + FRESH_MS)
+    const until = macTime(Date.now() + PHONE_INPUT_FRESH_MS)
     return { type: 'input', data, requestId, until, seen: screenMarks(this.drawn) } as const
   }
 
@@ -208,7 +213,7 @@ export class TerminalLink {
   /** A connection that has just broken is mostly back before anybody notices. */
   private sendSoon(input: PhoneTerminalInput): boolean {
     if (this.send(input)) return true
-    if (Date.now() - this.brokeAt >= FRESH_MS) return false
+    if (Date.now() - this.brokeAt >= PHONE_INPUT_FRESH_MS) return false
     this.noteAnswer(input)
     this.onItsWay.wait(input)
     return true
