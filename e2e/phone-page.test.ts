@@ -1,5 +1,6 @@
 import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import puppeteer, {
   type Browser,
   type ElementHandle,
@@ -12,7 +13,7 @@ import { findBrowser } from '../src/platform/browser-location'
 import { eventually } from '../test/eventually'
 import type { TestApplication } from './application'
 import { hindrances } from './hindrances'
-import { answerAndFindBack, MIGRATING, type Phone, pair, startForPhones } from './phone-way'
+import { answerAndFindBack, MIGRATING, type Phone, pair, startForPhones, UNREAD_MS } from './phone-way'
 import { idOf, type Name } from './release-sessions'
 import { removeHome } from './test-home'
 
@@ -558,6 +559,8 @@ test('a word from another session waits while the keyboard leaves no room for it
   await phone.evaluate(() => (document.activeElement as HTMLElement).blur())
   await phone.setViewport({ ...UPRIGHT, width: 667, height: 375 })
   await tapWords('needs you')
+  await phone.waitForSelector('[aria-label="The agent\'s question"]')
+  await sleep(UNREAD_MS)
   await tapWords('Yes')
   await shows('Migrated, see')
   await phone.setViewport(UPRIGHT)
@@ -736,6 +739,7 @@ test('a question waits below what somebody looks for, and opens at a tap', async
   const answer = '[aria-label="The agent\'s question"] ::-p-text(Yes)'
   await phone.waitForSelector('[aria-label="Show the question"]')
   expect(await phone.$(answer)).toBeNull()
+  await sleep(UNREAD_MS)
   await tap('Show the question')
   await phone.waitForSelector(answer)
   await tap('Find in this chat')
@@ -750,6 +754,7 @@ test('an option that was chosen by its number says what it is before it is confi
   await type('Message Claude', 'Migrate once more')
   await tap('Send')
   await shows('npm run migrate')
+  await sleep(UNREAD_MS)
   await type('Message Claude', '1')
   await tap('Send')
   await shows('Option 1 picked')

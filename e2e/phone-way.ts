@@ -1,10 +1,14 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 import { freePort, TestApplication } from './application'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
 import { newHome } from './test-home'
+
+/** A question that has just come takes no answer: nobody has read it yet. */
+export const UNREAD_MS = 450
 
 /** A phone as a person uses it, in whichever browser. */
 export interface Phone {
@@ -90,6 +94,7 @@ export async function answerAndFindBack(phone: Phone): Promise<void> {
   await phone.type('Message Claude', 'Migrate the prices')
   await phone.tap('Send')
   await phone.shows('npm run migrate')
+  await sleep(UNREAD_MS)
   await phone.tapWords('Yes')
   await phone.shows('Migrated, see')
   await phone.tapWords('notes.md')

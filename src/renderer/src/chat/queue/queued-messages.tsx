@@ -30,6 +30,8 @@ interface QueuedMessagesProps {
   agentName: string
   /** Its turn goes on. After that they go at once, which takes a moment on a bad line. */
   isAtTurn: boolean
+  /** The agent has gone on since they were read, and may have them. */
+  mayBeGone: boolean
   /** Gives the keyboard to the message box: phones show theirs only at the tap itself, not once the text is there. */
   onBeforeEdit(): void
   /** Brings a text back for the person to go on with. */
@@ -130,7 +132,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
   return (
     <div className={styles.messages} {...onePress}>
       {shownQueued.length > 0 && (
-        <ul aria-label="Queued messages">
+        <ul aria-label="Queued messages" className={props.mayBeGone ? styles.mayBeGone : undefined}>
           {shownQueued.map(({ id, text }) => (
             <Message key={id} id={id} text={text} isSending={marks[id] === 'sending'} {...actions}>
               <Button

@@ -59,6 +59,7 @@ export function Conversation({
           unsent={snapshot.unsent}
           agentName={agentName}
           isAtTurn={chat.working || chat.waiting}
+          mayBeGone={chat.lacksNews}
           onBeforeEdit={onBeforeEdit}
           onEdit={onEdit}
           onChanged={chat.refresh}

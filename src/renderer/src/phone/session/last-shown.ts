@@ -20,10 +20,11 @@ export function keepShown(sessionId: string, snapshot: ConversationSnapshot): vo
 
 export const shownBefore = (sessionId: string) => lastShown.get(sessionId)
 
-/** For whoever may just have answered it in the terminal. */
-export function forgetQuestion(sessionId: string): void {
+/** It was answered, or may just have been in the terminal, where nobody knows which one it was. */
+export function forgetQuestion(sessionId: string, signature?: string): void {
   const snapshot = lastShown.get(sessionId)
-  if (snapshot) lastShown.set(sessionId, { ...snapshot, prompt: null })
+  const isIt = signature === undefined || snapshot?.prompt?.signature === signature
+  if (snapshot && isIt) lastShown.set(sessionId, { ...snapshot, prompt: null })
 }
 
 function takeKept(): [string, ConversationSnapshot][] {

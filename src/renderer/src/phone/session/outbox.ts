@@ -22,6 +22,7 @@ import { computerWord } from '../../ui/mac'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { askFor, chatPath, NoAnswer } from '../requests/client'
 import { AT_ONCE_MS, actingPost, newRequestId, REMEMBERED_MS, repeatSoon } from '../requests/repeating'
+import { forgetQuestion } from './last-shown'
 
 /**
  * Words on their way between the phone and the Mac. A phone may end the page at any moment, so what was asked for stays in
@@ -86,8 +87,11 @@ const sendKept = (kept: KeptRequest): Promise<SendResult> =>
     notDone(error instanceof NoAnswer ? MAY_HAVE_ARRIVED : errorWords(error)),
   )
 
-const answerKept = (kept: KeptRequest): Promise<AnswerResult> =>
-  deliver<AnswerResult>(kept).catch(error => notDone(errorWords(error)))
+async function answerKept(kept: KeptRequest): Promise<AnswerResult> {
+  const result = await deliver<AnswerResult>(kept).catch(error => notDone(errorWords(error)))
+  if (result.status !== 'rejected') forgetQuestion(kept.sessionId, kept.body.answer?.signature)
+  return result
+}
 
 export const answerPrompt = (sessionId: string, answer: PromptAnswer) =>
   answerKept(begin(sessionId, 'answer', { answer }))
