@@ -521,6 +521,24 @@ test('a message that is being taken back is not lost with its page', async () =>
   await chat.keyboard.press('Backspace')
 })
 
+test('who opens a terminal without a line finds what it showed before, or a word', async () => {
+  const { keys, chat } = phones
+  const screen = () =>
+    keys.evaluate(() => document.querySelector('.xterm-rows')?.textContent.replace(/\s/g, '') ?? '')
+  await app.until(async () => (await screen()) !== '', 'the screen')
+  const before = await screen()
+  await choose(keys, 'Chat')
+  await keys.waitForSelector(MESSAGE)
+  line.cut()
+  await choose(keys, 'Terminal')
+  await app.until(async () => (await screen()) === before, 'the screen from before')
+  await choose(chat, 'Terminal')
+  await chat.waitForSelector('[data-twk-private="Terminal"] [role="status"]', { visible: true })
+  line.restore()
+  await choose(chat, 'Chat')
+  await show('keys', 'Refunds')
+})
+
 test('who leaves a terminal hears of a key or a line that was lost on the way', async () => {
   const { keys } = phones
   for (const type of [() => press('Down', ''), () => send(keys, LINE, 'Hello', `${LINE} + button`)]) {

@@ -64,33 +64,38 @@ interface StatusWordsProps {
 
 /** Over the terminal stands only what is more than a moment's word, or has no header to stand in. */
 function StatusWords({ link, isOffline, onWords }: StatusWordsProps) {
-  const own = useStore(link.state, ownWords)
+  const hasExited = useStore(link.state, state => state.status === 'exited')
+  const isEmpty = useStore(link.state, state => state.size === null)
   const passing = useStore(link.state, passingWords)
   const tell = useEffectEvent(onWords)
   useEffect(() => {
-    tell(passing)
-    return () => tell(null)
+    // On a good line, a terminal that shows its screen from before would only flicker.
+    const timer = setTimeout(() => tell(passing), passing === CONNECTING || passing === LOST ? MOMENT_MS : 0)
+    return () => {
+      clearTimeout(timer)
+      tell(null)
+    }
   }, [passing])
   const inHeader = isOffline ? LOST : passing
+  const own = hasExited ? EXITED : isEmpty ? (inHeader ?? CONNECTING) : null
   if (!own && !inHeader) return null
   return (
-    <p className={styles.status} data-in-header={inHeader !== null || undefined} role="status">
-      {inHeader ?? own}
+    <p className={styles.status} data-in-header={own === null || undefined} role="status">
+      {own ?? inHeader}
     </p>
   )
 }
 
+const CONNECTING = 'Connecting…'
 const LOST = 'Reconnecting…'
+const EXITED = 'The shell in this session has exited.'
+const MOMENT_MS = 300
 
-function passingWords({ status, size, sending }: TerminalState): string | null {
-  if (status === 'closed' || (status === 'connecting' && size !== null)) return LOST
-  if (status !== 'live' || sending === null) return null
+function passingWords({ status, size, role, sending }: TerminalState): string | null {
+  if (status === 'exited' || size === null) return null
+  if (status !== 'live') return role === null ? CONNECTING : LOST
+  if (sending === null) return null
   return sending === 'scrolling' ? 'Scrolling…' : 'Sending…'
-}
-
-function ownWords({ status, size }: TerminalState): string | null {
-  if (status === 'exited') return 'The shell in this session has exited.'
-  return size === null ? 'Connecting…' : null
 }
 
 /** What the Mac refused, and what types into the terminal. */

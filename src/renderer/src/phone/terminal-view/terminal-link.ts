@@ -26,6 +26,7 @@ import { LiveSocket } from '../requests/live-socket'
 import { macTime } from '../requests/mac-clock'
 import { newRequestId } from '../requests/repeating'
 import { keyName } from './keys'
+import { keepScreen, type LastScreen, screenBefore } from './last-screens'
 import { OnItsWay } from './on-its-way'
 import { findRows, type ReadRows, readRows } from './read-rows'
 
@@ -43,7 +44,7 @@ const LEAVE_OTHER_SCREEN = '\x1b[?47l'
 
 export interface TerminalState {
   status: 'connecting' | 'live' | 'closed' | 'exited'
-  /** That of the terminal on the Mac. Null until its first screen can be shown. */
+  /** That of the terminal on the Mac. Null until a screen can be shown, be it the one from before. */
   size: { cols: number; rows: number } | null
   /** What the Mac lets this connection do. */
   role: PhoneRole | null
@@ -107,7 +108,7 @@ export class TerminalLink {
   private read: ReadRows | null = null
 
   constructor(
-    sessionId: string,
+    private readonly sessionId: string,
     host: HTMLElement,
     readonly theme: ITheme,
   ) {
@@ -120,6 +121,8 @@ export class TerminalLink {
     this.emulator.onResize(this.screenChanged)
     this.emulator.onRender(() => this.noteDrawn())
     void this.loadFont()
+    const before = screenBefore(sessionId)
+    if (before) this.redraw(before)
     this.socket = new LiveSocket(`${PHONE_API.terminal}?${new URLSearchParams({ session: sessionId })}`, {
       stableMs: STABLE_MS,
       onOpening: () => this.pause('connecting'),
@@ -253,6 +256,7 @@ export class TerminalLink {
     if (this.onItsWay.isEmpty) this.socket.end()
     clearTimeout(this.noticeTimer)
     cancelAnimationFrame(this.frame)
+    if (this.state.getState().size && !this.isRedrawing) keepScreen(this.sessionId, this.emulator)
     this.emulator.dispose()
   }
 
@@ -260,11 +264,9 @@ export class TerminalLink {
     if (this.hasEnded && !('requestId' in message || message.type === 'error')) return
     switch (message.type) {
       case 'snapshot': {
-        const { cols, rows, data, role } = message
-        this.emulator.resize(cols, rows)
-        this.redraw(data)
+        this.redraw(message)
         this.socket.noteGood()
-        this.state.setState({ status: 'live', role })
+        this.state.setState({ status: 'live', role: message.role })
         this.onItsWay.resume()
         this.onLive?.()
         return
@@ -293,9 +295,10 @@ export class TerminalLink {
     }
   }
 
-  /** Takes in the Mac's history and screen in place of what is here. What the person reads stays where it is. */
-  private redraw(data: string): void {
+  /** Takes in a history and screen in place of what is here. What the person reads stays where it is. */
+  private redraw({ cols, rows, data }: LastScreen): void {
     const { emulator } = this
+    emulator.resize(cols, rows)
     const { viewportY, baseY } = emulator.buffer.active
     if (!this.isRedrawing) {
       this.read = this.isReading || viewportY < baseY ? readRows(emulator, viewportY) : null
