@@ -1,4 +1,9 @@
-import { type ConversationTurn, STOPPED_MARKER, type TurnDone } from '../../../shared/conversation/turns'
+import {
+  type ConversationTurn,
+  STOPPED_MARKER,
+  type ToolPart,
+  type TurnDone,
+} from '../../../shared/conversation/turns'
 import { asRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { contentText } from './message-text'
 import { phaseOf, takeMessage } from './messages'
@@ -10,7 +15,7 @@ const MAX_SKILL_ITEMS = 512
 export function takeEvent(state: CodexParseState, event: JsonRecord, time: string | null): void {
   switch (event.type) {
     case 'item_completed':
-      if (isOwnTurn(state, event)) takeSkillReads(state, asRecord(event.item), time)
+      if (isOwnTurn(state, event)) takeItem(state, asRecord(event.item), time)
       return
     case 'task_started':
       state.taskStart = textOf(event.started_at) || time
@@ -44,6 +49,20 @@ export function takeEvent(state: CodexParseState, event: JsonRecord, time: strin
 /** Whether an event belongs to the running task; one that doesn't tell counts as its own. */
 function isOwnTurn({ activeTurnId }: CodexParseState, event: JsonRecord): boolean {
   return !event.turn_id || activeTurnId === null || event.turn_id === activeTurnId
+}
+
+function takeItem(state: CodexParseState, item: JsonRecord, time: string | null): void {
+  takeSkillReads(state, item, time)
+  if (item.status !== 'declined') return
+  const call = callOf(state, item)
+  if (call) Object.assign(call, { error: true, refused: true })
+}
+
+/** The call that did something, which may be a script: then only the command tells. */
+function callOf({ openCalls }: CodexParseState, { id, command }: JsonRecord): ToolPart | undefined {
+  const words = JSON.stringify(Array.isArray(command) ? command.at(-1) : command)
+  const calls = [...openCalls.values()]
+  return openCalls.get(textOf(id)) ?? calls.findLast(({ input }) => input.includes(words)) ?? calls.at(-1)
 }
 
 function takeSkillReads(state: CodexParseState, item: JsonRecord, time: string | null): void {

@@ -201,6 +201,29 @@ test('skills: selected, read by a call, read by a finished command', () => {
   ])
 })
 
+test('a command that the person refused, alone and in one of several scripts', () => {
+  const script = (cmd: string) => `text(await tools.exec_command({"cmd":"${cmd}"}))`
+  const declined = (id: string, cmd: string) => ({
+    item: { id, type: 'CommandExecution', status: 'declined', command: ['/bin/sh', '-lc', cmd] },
+  })
+  const [turn] = parse(
+    item(0, 'function_call', { name: 'shell', arguments: '{"command":"rm a"}', call_id: '1' }),
+    event(1, 'item_completed', declined('1', 'rm a')),
+    item(2, 'function_call_output', { call_id: '1', output: 'aborted by user after 1.0s' }),
+    item(3, 'custom_tool_call', { name: 'exec', input: script('rm b'), call_id: '2' }),
+    item(4, 'custom_tool_call', { name: 'exec', input: script('ls'), call_id: '3' }),
+    event(5, 'item_completed', declined('exec-1', 'rm b')),
+    item(6, 'custom_tool_call_output', { call_id: '2', output: 'aborted by user after 1.0s' }),
+    item(7, 'custom_tool_call_output', { call_id: '3', output: 'a' }),
+  )
+  const refused = (turn!.parts as ToolPart[]).map(part => [part.summary, part.error, part.refused])
+  expect(refused).toEqual([
+    ['rm a', true, true],
+    ['rm b', true, true],
+    ['ls', undefined, undefined],
+  ])
+})
+
 test('damaged records are passed over; an unfinished last line shows without being kept', () => {
   const parser = createCodexTranscriptParser()
   const call = item(2, 'function_call', { name: 'ls', call_id: 'c' })
