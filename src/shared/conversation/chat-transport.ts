@@ -23,8 +23,8 @@ import type { ChatThread, ForkRequest } from './threads'
 export interface ChatTransport {
   /** The last turns, as many as the limit says. */
   getConversation(sessionId: string, limit: number): Promise<ConversationSnapshot>
-  /** As this page read it last, where reading it again may take long. */
-  lastConversation?(sessionId: string): ConversationSnapshot | undefined
+  /** As this page showed it last, where reading it again may take long. A limit is for a chat that shows it again. */
+  lastConversation?(sessionId: string, limit?: number): ConversationSnapshot | undefined
   /** Tells each new revision; -1 when it isn't known. */
   subscribe(sessionId: string, onChange: (revision: number) => void): () => void
   send(sessionId: string, text: string, options?: SendOptions): Promise<SendResult>

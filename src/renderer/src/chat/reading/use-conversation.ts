@@ -24,7 +24,7 @@ export function useConversation(
   heard?: HeardState,
 ) {
   const [held, setHeld] = useState<Held | null>(() => {
-    const snapshot = transport.lastConversation?.(sessionId)
+    const snapshot = transport.lastConversation?.(sessionId, limit)
     return snapshot ? { transport, sessionId, snapshot, isOld: true } : null
   })
   const reader = useRef<ConversationReader | null>(null)

@@ -1,4 +1,5 @@
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import { withHeldTurns } from '../../chat/reading/held-turns'
 
 /** Another build of the page may read conversations otherwise. */
 const KEY = `last-shown ${import.meta.url}`
@@ -11,14 +12,23 @@ const MAX_LAST_SHOWN = 8
 const lastShown = new Map<string, ConversationSnapshot>(takeKept())
 addEventListener('pagehide', keep)
 
-export function keepShown(sessionId: string, snapshot: ConversationSnapshot): void {
+/** Its chat goes on showing earlier turns, too, and somebody may be reading there when they leave it. */
+export function keepShown(sessionId: string, newer: ConversationSnapshot): void {
+  const snapshot = withHeldTurns(lastShown.get(sessionId) ?? null, newer)
   lastShown.delete(sessionId)
   lastShown.set(sessionId, snapshot)
   const [oldest] = lastShown.keys()
   if (lastShown.size > MAX_LAST_SHOWN) lastShown.delete(oldest!)
 }
 
-export const shownBefore = (sessionId: string) => lastShown.get(sessionId)
+/** With no more than its last turns, when there is a limit. */
+export function shownBefore(sessionId: string, limit = Infinity): ConversationSnapshot | undefined {
+  const snapshot = lastShown.get(sessionId)
+  if (!snapshot || snapshot.turns.length <= limit) return snapshot
+  const shorter = { ...snapshot, turns: snapshot.turns.slice(-limit) }
+  lastShown.set(sessionId, shorter)
+  return shorter
+}
 
 /** It was answered, or may just have been in the terminal, where nobody knows which one it was. */
 export function forgetQuestion(sessionId: string, signature?: string): void {

@@ -138,8 +138,8 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
       })
       return snapshot
     },
-    lastConversation: sessionId => {
-      const snapshot = shownBefore(sessionId)
+    lastConversation: (sessionId, limit) => {
+      const snapshot = shownBefore(sessionId, limit)
       if (snapshot) shown.set(sessionId, snapshot.conversation)
       return snapshot
     },
