@@ -23,12 +23,18 @@ const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 /** The prompts that came back into message boxes. They outlive their chats, but not the session's place in the window. */
 const returnedPrompts = new Map<string, ReturnedPrompt>()
 
+interface Sought {
+  text: string
+  /** It answered the agent's questions, and is no message of the conversation. */
+  isAnswer?: boolean
+}
+
 /** What was stopped and is looked for, also by the next chat of its session: whoever leaves at once finds it then. */
-const soughtPrompts = new Map<string, string>()
+const soughtWords = new Map<string, Sought>()
 
 export function forgetReturnedPrompt(sessionId: string): void {
   returnedPrompts.delete(sessionId)
-  soughtPrompts.delete(sessionId)
+  soughtWords.delete(sessionId)
 }
 
 interface StoppingOptions {
@@ -81,23 +87,30 @@ export function useStopping(options: StoppingOptions) {
   }
   const endLooking = () => {
     pauseLooking()
-    soughtPrompts.delete(sessionId)
+    soughtWords.delete(sessionId)
   }
 
-  const lookAfter = (own: number, text: string, [delay, ...more]: readonly number[]) => {
-    if (delay === undefined) return void soughtPrompts.delete(sessionId)
+  const lookAfter = (own: number, sought: Sought, [delay, ...more]: readonly number[]) => {
+    if (delay === undefined) return void soughtWords.delete(sessionId)
     timer.current = setTimeout(async () => {
-      const outcome = await draftBackAfterStop(transport, sessionId, text)
-      if (outcome !== 'none') soughtPrompts.delete(sessionId)
+      const outcome = await draftBackAfterStop(transport, sessionId, sought.text)
+      if (outcome !== 'none') soughtWords.delete(sessionId)
       if (own !== attempt.current) return
-      if (outcome === 'none') lookAfter(own, text, more)
-      if (outcome === 'moved') keep(latchOf(latest.current?.turns ?? [], text))
+      if (outcome === 'none') lookAfter(own, sought, more)
+      if (outcome === 'moved' && !sought.isAnswer) keep(latchOf(latest.current?.turns ?? [], sought.text))
     }, delay)
   }
-  const goOnLooking = useEffectEvent(() => {
-    const text = soughtPrompts.get(sessionId)
-    if (text !== undefined) lookAfter(attempt.current, text, STOP_DRAFT_LOOKS)
-  })
+  const look = () => {
+    const sought = soughtWords.get(sessionId)
+    if (sought) lookAfter(attempt.current, sought, STOP_DRAFT_LOOKS)
+  }
+  const goOnLooking = useEffectEvent(look)
+  /** For answers in the person's own words that they didn't send off in the end. */
+  const lookForAnswers = (text: string) => {
+    endLooking()
+    soughtWords.set(sessionId, { text, isAnswer: true })
+    look()
+  }
   // biome-ignore lint/correctness/useExhaustiveDependencies: when the chat comes, and when it goes
   useEffect(() => {
     goOnLooking()
@@ -109,11 +122,11 @@ export function useStopping(options: StoppingOptions) {
     const own = attempt.current
     // Before the next message that waits is there.
     const text = unansweredPrompt(latest.current?.turns ?? [], onItsWay)
-    if (can(latest.current?.agent, 'returnPrompts') && text) soughtPrompts.set(sessionId, text)
+    if (can(latest.current?.agent, 'returnPrompts') && text) soughtWords.set(sessionId, { text })
     const result = await transport.interrupt(sessionId).finally(refresh)
     if (own === attempt.current) {
-      if (result.status !== 'stopped') soughtPrompts.delete(sessionId)
-      else if (soughtPrompts.has(sessionId)) lookAfter(own, text, STOP_DRAFT_LOOKS)
+      if (result.status === 'stopped') look()
+      else soughtWords.delete(sessionId)
     }
     const seen = latest.current
     const end = Date.now() + STOPS_WITHIN_MS
@@ -123,7 +136,7 @@ export function useStopping(options: StoppingOptions) {
     const isOver = result.status === 'stopped' || result.reason === 'not_working' || !isWorking.current
     return isOver ? null : result.message
   }
-  return { returned: settled, stop, endLooking }
+  return { returned: settled, stop, endLooking, lookForAnswers }
 }
 
 /** What an agent that is stopped now may give back: the words it hasn't answered, or those that it has only just got. */

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { create } from 'zustand'
-import type { PromptAnswer } from '../../../../shared/conversation/agent-prompt'
+import type { AgentPrompt, PromptAnswer } from '../../../../shared/conversation/agent-prompt'
 import type { AnswerResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
@@ -55,20 +55,39 @@ export async function showWhileAnswered(
   }
 }
 
+/** What the person answered in their own words to questions that are sent off together. */
+const ownWords = new Map<string, string[]>()
+
+/** Notes an answer that was taken. Answers the own words that the agent gives back, if they were cancelled by it. */
+export function ownWordsBack(sessionId: string, prompt: AgentPrompt, answer: AnswerWords): string {
+  const isFirst = prompt.kind !== 'review' && !prompt.steps?.some(({ answered }) => answered)
+  const words = isFirst ? [] : (ownWords.get(sessionId) ?? [])
+  const own = 'customText' in answer ? answer.customText?.trim() : ''
+  ownWords.set(sessionId, own ? [...words, own] : words)
+  if (prompt.kind !== 'review') return ''
+  ownWords.delete(sessionId)
+  const isSentOff = 'optionIndex' in answer && answer.optionIndex === 0
+  return isSentOff ? '' : words.join('\n')
+}
+
 interface AnsweringOptions {
   sessionId: string
   snapshot: ConversationSnapshot | null
   transport: Pick<ChatTransport, 'answerPrompt'>
   /** Also after an answer that was refused. */
   onAnswered(): void
+  /** The agent puts these words of the person into its input box. */
+  onWordsBack(words: string): void
 }
 
 export type Answering = ReturnType<typeof useAnswering>
 
 /** Answers the agent's question. On a bad line, the question stays in sight for a while after it was answered. */
-export function useAnswering({ sessionId, snapshot, transport, onAnswered }: AnsweringOptions) {
+export function useAnswering(options: AnsweringOptions) {
+  const { sessionId, snapshot, transport, onAnswered, onWordsBack } = options
   const last = useAnswers(answers => answers[sessionId] ?? null)
-  const signature = snapshot?.prompt?.signature
+  const prompt = snapshot?.prompt
+  const signature = prompt?.signature
   const latest = useRef(snapshot)
   latest.current = snapshot
   useEffect(() => {
@@ -92,10 +111,12 @@ export function useAnswering({ sessionId, snapshot, transport, onAnswered }: Ans
 
   /** Answers whether it was taken. */
   const answer = async (words: AnswerWords): Promise<boolean> => {
-    if (signature === undefined) return false
-    const own = { signature, ...words } as PromptAnswer
+    if (!prompt) return false
+    const own = { signature: prompt.signature, ...words } as PromptAnswer
     const result = transport.answerPrompt(sessionId, own)
     const isTaken = await showWhileAnswered(sessionId, own, result, () => latest.current)
+    const back = isTaken && ownWordsBack(sessionId, prompt, words)
+    if (back) onWordsBack(back)
     onAnswered()
     return isTaken
   }

@@ -39,7 +39,13 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
   const choices = prompt?.answerable && !prompt.multi ? prompt.options.filter(({ custom }) => !custom) : []
   const numbers = choices.flatMap(({ number }) => number ?? [])
   const cancelPick = () => setPick(null)
-  const answering = useAnswering({ sessionId, snapshot, transport, onAnswered: refresh })
+  const answering = useAnswering({
+    sessionId,
+    snapshot,
+    transport,
+    onAnswered: refresh,
+    onWordsBack: chat.stopping.lookForAnswers,
+  })
   const confirmPick = () => {
     const option = prompt?.options.find(({ number }) => number !== null && number === picked)
     setPick(null)
