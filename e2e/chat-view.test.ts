@@ -260,7 +260,6 @@ test('Escape stops the agent also after the text was pressed, unless words are s
 
 test('a question with several answers goes off with what was ticked and typed', async () => {
   await show('question')
-  await pause(450)
   const options = await page.$$('[aria-label="The agent\'s question"] [role="checkbox"]')
   await options[0]!.click()
   await options[2]!.click()
@@ -424,6 +423,7 @@ test('one press answers one question, drops one message and stops nothing', asyn
 
   const { x, y } = await (await page.waitForSelector(option))!.clickablePoint()
   // A finger may have been on its way to something else there.
+  await page.evaluate(() => dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'touch' })))
   const { prompt } = await page.evaluate(() =>
     (conversation as unknown as { getConversation(): Promise<ConversationSnapshot> }).getConversation(),
   )

@@ -71,7 +71,8 @@ export class PhoneKeyboard {
   /** Whoever sent it took it for granted that what they had typed before was typed, such as a ^C before a command. */
   private isBehindRefused(sessionId: string, { until }: PhoneInput): boolean {
     const refusedAt = this.refusedAt.get(sessionId)
-    return refusedAt !== undefined && typeof until === 'number' && until - PHONE_INPUT_FRESH_MS < refusedAt
+    if (refusedAt === undefined || typeof until !== 'number' || isLate(until)) return false
+    return until - PHONE_INPUT_FRESH_MS < refusedAt
   }
 
   private async typeNow(sessionId: string, input: PhoneInput): Promise<string | null> {

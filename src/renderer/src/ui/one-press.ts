@@ -5,10 +5,11 @@ const REST_MS = 400
 /** A finger doesn't come down twice on the very same spot. */
 const SAME_PLACE_PX = 24
 
-const pointer = { x: Number.NaN, y: Number.NaN }
-const notePointer = ({ clientX, clientY }: PointerEvent) => {
+const pointer = { x: Number.NaN, y: Number.NaN, isFinger: false }
+const notePointer = ({ clientX, clientY, pointerType }: PointerEvent) => {
   pointer.x = clientX
   pointer.y = clientY
+  pointer.isFinger = pointerType === 'touch'
 }
 if (typeof window !== 'undefined') {
   for (const type of ['pointermove', 'pointerdown'] as const) {
@@ -30,7 +31,7 @@ export function useOnePress<Holder extends HTMLElement>(question: unknown = null
   useLayoutEffect(() => {
     const isNew = shown.current
       ? shown.current.question !== question
-      : comesByItself || isUnderPointer(holder.current)
+      : (comesByItself && pointer.isFinger) || isUnderPointer(holder.current)
     if (isNew) restsUntil.current = performance.now() + REST_MS
     shown.current = { question }
   }, [question, comesByItself])
