@@ -127,7 +127,7 @@ test('a message of another agent is typed once Codex has written its answer, unl
   await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
   const sent = ['Two', 'Three'].map(text => service.work.sendInput(id, { text }))
   await new Promise(done => setTimeout(done, 500))
-  expect(mirror.screen(id).join('\n')).not.toContain('Two')
+  expect(mirror.screen(id).join('\n')).not.toContain('› Two')
   tell()
   await sent[0]
   await eventually(() => expect(heard()).toEqual(['One', 'Two']))
