@@ -244,6 +244,30 @@ test('one quick reply goes at a time, named as the agent knows it, and never int
   await eventually(() => expect(contents()).toMatchObject({ text: '', quickReply: null }))
 })
 
+test('what is sent while an answer is on its way goes after it, unless the person writes on', async () => {
+  const { box, contents } = chat.open()
+  const sendBehindAnswer = (text: string) => {
+    Object.assign(chat.host, { promptOptions: [1, 2], isAnswered: true })
+    box.write(text)
+    box.submit()
+    expect(contents()).toMatchObject({
+      text,
+      notice: { text: expect.stringMatching(/^Your answer is still/) },
+    })
+    Object.assign(chat.host, { promptOptions: null, isAnswered: false })
+  }
+  sendBehindAnswer('And the tests')
+  box.hasGone('question')
+  await eventually(() => expect(chat.sent.map(({ text }) => text)).toEqual(['And the tests']))
+  expect(contents()).toMatchObject({ text: '', notice: null })
+
+  sendBehindAnswer('And')
+  box.write('And the')
+  box.hasGone('question')
+  expect(contents().notice?.text).toBe('Your answer is there. Send your message now.')
+  expect(chat.sent).toHaveLength(1)
+})
+
 test('while a question is on screen, only its numbers are taken', () => {
   const { box, contents } = chat.open()
   chat.host.promptOptions = [1, 2, 3]
@@ -261,17 +285,6 @@ test('while a question is on screen, only its numbers are taken', () => {
   expect(chat.host.onAnswerFirst).toHaveBeenCalledTimes(4)
   box.hasGone('question')
   expect(contents().notice).toBeNull()
-
-  chat.host.isAnswered = true
-  box.submit()
-  expect(contents()).toMatchObject({
-    text: '2 or 3',
-    notice: { text: 'Your answer is still on its way. Send this after it.' },
-  })
-  chat.host.isAnswered = false
-  chat.host.promptOptions = null
-  box.hasGone('question')
-  expect(contents().notice?.text).toBe('Your answer is there. Send your message now.')
 
   chat.host.promptOptions = [1, 2, 3]
   box.write(' 2 ')

@@ -89,7 +89,7 @@ const shownBoxes = new Set<ComposerState>()
 
 export const isBlank = (text: string) => text.trim() === ''
 
-const ANSWER_FIRST = 'Your answer is still on its way. Send this after it.'
+const ANSWER_FIRST = 'Your answer is still on its way. This goes after it.'
 const ANSWER_THERE = 'Your answer is there. Send your message now.'
 
 /**
@@ -102,6 +102,8 @@ export class ComposerState {
   /** When the box last sent something; 0 if it never did. */
   lastSendAt = 0
   compositionEndAt = 0
+  /** What goes once the answer before it is there, unless the person goes on writing. */
+  private behindAnswer = ''
 
   constructor(
     readonly sessionId: string,
@@ -242,6 +244,7 @@ export class ComposerState {
     if (pendingPick && isBlank(text)) onConfirmPick()
     else if (!promptOptions) void this.send()
     else if (isAnswered) {
+      this.behindAnswer = text
       this.set({ notice: { tone: 'info', text: ANSWER_FIRST, about: 'question' } })
     } else if (digits && promptOptions.includes(Number(digits))) {
       onPick(Number(digits))
@@ -259,6 +262,7 @@ export class ComposerState {
     const { notice } = this.get()
     if (notice?.about !== what) return
     const canSendNow = notice.text === ANSWER_FIRST && !this.host().promptOptions
+    if (canSendNow && this.get().text === this.behindAnswer) return void this.send()
     this.set({ notice: canSendNow ? { tone: 'info', text: ANSWER_THERE, about: 'work' } : null })
   }
 
