@@ -133,12 +133,14 @@ export class KnownSessions {
   }
 
   private newest(row: PhoneSessionRow): PhoneSessionRow {
-    const hasAnswer = this.listedAt < (this.answeredAt.get(row.id) ?? 0) + LIST_LAG_MS
-    if (row.state === 'waiting' && hasAnswer) {
+    const answeredAt = this.answeredAt.get(row.id)
+    if (row.state === 'waiting' && answeredAt !== undefined && this.listedAt < answeredAt + LIST_LAG_MS) {
       const { question: _, ...rest } = row
       return { ...rest, state: 'working' }
     }
     const chat = this.chats.get(row.id)
+    // It was read before the answer, else nothing would be left of that.
+    if (chat?.state === 'waiting' && answeredAt) return row
     if (!chat?.state || row.state === 'stopped' || row.state === 'exited') return row
     const isSame =
       chat.state === 'idle'

@@ -243,7 +243,7 @@ test.each<[AnswerResult, string]>([
   const question = { state: 'waiting', question: 'Go?' } as const
   await list(question)
   look('chat')
-  read(question)
+  read({ ...question, readAt: 10_000 })
   let arrive = (_: AnswerResult) => {}
   answering(
     new Promise(resolve => {
@@ -251,8 +251,10 @@ test.each<[AnswerResult, string]>([
     }),
   )
   expect(row()).toEqual({ id: 'a', agent: 'claude', state: 'working' })
+  // The Mac has it, and the line hasn't told that yet.
+  expect(await list({ state: 'working', question: '', answeredAt: 10_100 })).toBe('working')
   leave()
-  expect(await list({})).toBe('working')
+  expect(await list(question)).toBe('working')
   arrive(result)
   await pass(0)
   expect(row().state).toBe(afterwards)
