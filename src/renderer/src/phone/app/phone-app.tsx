@@ -240,6 +240,13 @@ function useNotices(mac: Mac, openId: string | null, panel: string | null) {
     seen.current = nextSeen(seen.current, rows, now)
     if (next && isOn) setDroplet(next)
   })
+  /** What the person has in sight as they leave it is no news. Lists come at their own times. */
+  const leave = useEffectEvent(() => {
+    const rows = mac.state.getState().sessions?.sessions
+    if (rows && seen.current) seen.current = nextSeen(seen.current, rows, Date.now())
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each session is left
+  useEffect(() => () => leave(), [openId])
   useEffect(() => {
     mac.onList = rows => hear(rows)
     return () => {
