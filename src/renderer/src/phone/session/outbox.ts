@@ -57,8 +57,8 @@ function deliver<Result extends { status: string }>(kept: KeptRequest): Promise<
   writeStorage(key, JSON.stringify(kept))
   const until = at + REMEMBERED_MS
   // Later, the words in the terminal would be others. But what was taken from there is asked for until it is here. An answer names
-  // its question, and is good for as long as that waits.
-  const actsUntil = action === 'send' || action === 'answer' ? until : at + AT_ONCE_MS
+  // its question, and whoever takes a message back names that: it is good for as long as they wait.
+  const actsUntil = action === 'draft-from-terminal' ? at + AT_ONCE_MS : until
   const request = actingPost(body, actsUntil, requestId)
   const path = chatPath(sessionId, action)
   const ask = () => repeatSoon(signal => askFor<Result>(path, { ...request, signal }), until)
@@ -108,8 +108,18 @@ export const sendMessage = (sessionId: string, text: string, { clearDraft, conve
 export const takeDraft = (sessionId: string, returned?: string) =>
   deliver<TakeDraftResult>(begin(sessionId, 'draft-from-terminal', returned ? { returned } : {}))
 
-const deliverTaken = async (kept: KeptRequest): Promise<boolean> =>
-  (await deliver<{ status: string; discarded?: boolean }>(kept)).discarded === true
+/** Without an outcome when it was refused. */
+interface Discarding {
+  status: string
+  discarded?: boolean
+  message?: string
+}
+
+async function deliverTaken(kept: KeptRequest): Promise<boolean> {
+  const { discarded, message } = await deliver<Discarding>(kept)
+  if (discarded === undefined) throw new Error(message)
+  return discarded
+}
 
 /** Takes a waiting message back for the person to go on with. Answers whether it was still there. */
 export const takeBackQueued = (sessionId: string, id: string, taken: string) =>
