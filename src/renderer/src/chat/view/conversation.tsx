@@ -44,7 +44,7 @@ export function Conversation({
   const hasEnded = chat.isTakenBack || (last !== undefined && hasEndedTurn(last))
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
   const isForQueue = (message: SentMessage) => snapshot !== null && isBehindQueue(message, snapshot.queued)
-  const sentProps = { now: sending.now, isOld: chat.isOld }
+  const sentProps = { now: sending.now, isOld: chat.isOld, touch }
   return (
     <ClocksStand value={chat.isOld}>
       {view.lead}

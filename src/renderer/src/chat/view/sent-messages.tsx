@@ -1,4 +1,5 @@
 import { Clock } from 'lucide-react'
+import { CopyMine } from '../turns/copy-buttons'
 import { UserText } from '../turns/user-text'
 import styles from './chat-view.module.css'
 import type { SentMessage } from './sent-store'
@@ -10,15 +11,17 @@ interface SentMessagesProps {
   now: number
   /** Since the conversation was read, the agent may have taken up whatever has arrived. */
   isOld: boolean
+  touch: boolean
 }
 
 /** Messages on their way into the conversation. */
-export const SentMessages = ({ messages, now, isOld }: SentMessagesProps) =>
+export const SentMessages = ({ messages, now, isOld, touch }: SentMessagesProps) =>
   messages.map(({ id, text, at, waitMs }) => (
     <div key={id} className={styles.sent} data-turn="">
       {now - at >= CLOCK_MS && (!isOld || waitMs === Infinity) && (
         <Clock size={12} role="img" aria-label="Not written yet" />
       )}
-      <UserText text={text} />
+      {/* As it stands there later: its lines mustn't break anew then. */}
+      <UserText text={text}>{touch && <CopyMine text={text} />}</UserText>
     </div>
   ))

@@ -7,6 +7,8 @@ const KEY = 'phone-seen-done'
 const SAME_WORDS_MS = 200
 /** The list says what an agent does a moment after its chat. */
 export const LIST_LAG_MS = 500
+/** So long an agent may show a question that was answered. */
+const ANSWERED_LAG_MS = 1500
 const AT_REST: readonly PhoneSessionState[] = ['idle', 'done', 'error']
 
 /** What a chat shows of its agent. All times are by the Mac's clock. */
@@ -134,7 +136,7 @@ export class KnownSessions {
 
   private newest(row: PhoneSessionRow): PhoneSessionRow {
     const answeredAt = this.answeredAt.get(row.id)
-    if (row.state === 'waiting' && answeredAt !== undefined && this.listedAt < answeredAt + LIST_LAG_MS) {
+    if (row.state === 'waiting' && answeredAt !== undefined && this.listedAt < answeredAt + ANSWERED_LAG_MS) {
       const { question: _, ...rest } = row
       return { ...rest, state: 'working' }
     }

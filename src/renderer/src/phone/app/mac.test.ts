@@ -258,7 +258,7 @@ test.each<[AnswerResult, string]>([
   arrive(result)
   await pass(0)
   expect(row().state).toBe(afterwards)
-  expect(await list({ answeredAt: Date.now() + 1000 })).toBe('waiting')
+  expect(await list({ answeredAt: Date.now() + 2000 })).toBe('waiting')
 })
 
 test.each<[string, Partial<ChatReading>, object, string]>([
