@@ -69,6 +69,25 @@ test.each(['agy', 'opencode'] as const)(
   },
 )
 
+test('who saw no question has their message wait behind the answer to it', async () => {
+  const { chats, open } = startChats()
+  const asks = `
+    await agent.message()
+    await agent.choose('permission', { command: 'git push' })
+    hear(await agent.message())`
+  const { id, heard, shows } = await open('claude', asks)
+  await chats.send(id, 'Push it')
+  await shows({ prompt: { agent: 'claude' } })
+  expect(await chats.send(id, 'Then the tests')).toMatchObject({ reason: 'awaiting_input' })
+  expect(await chats.send(id, 'Then the tests', undefined, { waitsForAnswer: true })).toEqual({
+    status: 'queued',
+  })
+  await shows({ queued: [{ text: 'Then the tests' }] })
+  const { prompt } = await chats.getConversation(id)
+  await chats.answerPrompt(id, { signature: prompt!.signature, optionIndex: 0 })
+  await eventually(() => expect(heard()).toEqual(['Then the tests']))
+})
+
 test('an agent’s mode is known also while a question stands in its place', async () => {
   const { chats, open } = startChats()
   const asks = `

@@ -67,6 +67,8 @@ export interface SendOptions {
   conversation?: string
   /** The place of the draft that is sent: it goes from there in the same step. */
   draft?: string
+  /** Whoever sent it saw no question. If the agent asks something by now, the message waits behind the answer. */
+  waitsForAnswer?: boolean
 }
 
 export type OpenMode = 'preview' | 'beside' | 'outside'

@@ -90,7 +90,7 @@ export class Messages {
   private async sendOrEnqueue(
     sessionId: string,
     message: Pick<QueuedMessage, 'id' | 'text' | 'sender'>,
-    { clearDraft, conversation }: SendOptions,
+    { clearDraft, conversation, waitsForAnswer }: SendOptions,
   ): Promise<{ result: SendResult | Promise<SendResult> }> {
     const { text, sender } = message
     try {
@@ -100,11 +100,13 @@ export class Messages {
       if (away) return { result: away }
       if (!front.agent) return { result: noAgent() }
       const refusal = await this.prepare(sessionId, sender, clearDraft, front)
-      if (refusal) return { result: refusal }
+      const isAsked = refusal?.reason === 'awaiting_input' && this.deps.watches.of(sessionId).prompt !== null
+      const waits = isAsked && waitsForAnswer === true
+      if (refusal && !waits) return { result: refusal }
       if (!mayType(sender)) return { result: revoked() }
       if (!this.isInConversation(sessionId, conversation)) return { result: otherConversation() }
       const watch = this.deps.watches.of(sessionId)
-      if (!watch.working && watch.queue.length === 0 && !this.isTyping(sessionId, watch)) {
+      if (!waits && !watch.working && watch.queue.length === 0 && !this.isTyping(sessionId, watch)) {
         return { result: this.sendNow(sessionId, watch, text, sender, conversation) }
       }
       this.enqueue(sessionId, watch, { ...message, program: front.program })

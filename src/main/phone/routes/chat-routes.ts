@@ -176,11 +176,12 @@ function readings(deps: ChatRouteDependencies): Record<string, (asked: Asked) =>
 function actions({ chats, aliasesLoaded }: ChatRouteDependencies): Record<string, Act> {
   const done = (isDone: boolean, what: string) => (isDone ? what : undefined)
   return {
-    send: async ({ sessionId }, { text, clearDraft, conversation }, sender) => {
+    send: async ({ sessionId }, { text, clearDraft, conversation, waitsForAnswer }, sender) => {
       const message = textOf(text)
       const options = {
         ...(typeof clearDraft === 'string' && { clearDraft }),
         ...(typeof conversation === 'string' && { conversation }),
+        waitsForAnswer: waitsForAnswer === true,
       }
       const result = await chats.send(sessionId, message, sender, options)
       const note = `chat message ${result.status} (${message.length} chars)`

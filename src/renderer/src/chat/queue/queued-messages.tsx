@@ -28,7 +28,7 @@ interface QueuedMessagesProps {
   queued: ConversationSnapshot['queued']
   unsent: readonly UnsentMessage[]
   agentName: string
-  /** Its turn goes on. After that they go at once, which takes a moment on a bad line. */
+  /** Its turn goes on. After that they go, unless something else stands in the agent's input box. */
   isAtTurn: boolean
   /** The agent has gone on since they were read, and may have them. */
   mayBeGone: boolean
@@ -179,10 +179,13 @@ export function QueuedMessages(props: QueuedMessagesProps) {
           ))}
         </ul>
       )}
-      {waiting > 0 && props.isAtTurn && (
+      {waiting > 0 && !props.mayBeGone && (
         <p className={styles.note}>
           <Clock size={12} />
-          {waiting === 1 ? 'Sends' : 'They send'} when {props.agentName} finishes this turn
+          {waiting === 1 ? 'Sends' : 'They send'}{' '}
+          {props.isAtTurn
+            ? `when ${props.agentName} finishes this turn`
+            : `once ${props.agentName} is ready for ${waiting === 1 ? 'it' : 'them'}`}
           {props.sendNowKey && (
             <>
               {' · '}

@@ -32,7 +32,7 @@ interface KeptRequest {
   requestId: string
   sessionId: string
   action: 'send' | 'answer' | 'draft-from-terminal' | 'discard-queued'
-  body: Pick<SendOptions, 'clearDraft' | 'conversation'> & {
+  body: Pick<SendOptions, 'clearDraft' | 'conversation' | 'waitsForAnswer'> & {
     text?: string
     answer?: PromptAnswer
     returned?: string
@@ -100,6 +100,8 @@ export const sendMessage = (sessionId: string, text: string, { clearDraft, conve
   sendKept(
     begin(sessionId, 'send', {
       text,
+      // With a question in sight, nobody can send.
+      waitsForAnswer: true,
       ...(clearDraft !== undefined && { clearDraft }),
       ...(conversation !== undefined && { conversation }),
     }),
