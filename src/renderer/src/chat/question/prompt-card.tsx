@@ -36,6 +36,8 @@ interface PromptCardProps {
   readOnly: boolean
   touch: boolean
   search: number | null
+  /** It comes while the person reads something else in the chat, of which a phone would show nothing any more. */
+  disturbs: boolean
 }
 
 /** A question that the agent shows in its terminal. */
@@ -43,14 +45,14 @@ export function PromptCard(props: PromptCardProps) {
   const { sessionId, prompt, answering, readOnly, touch, search } = props
   const { sending, error } = answering
   const [customText, setCustomText] = useOwnAnswer(sessionId, prompt.signature)
-  const [fold, setFold] = useState({ isFolded: false, search: null as number | null })
+  const [fold, setFold] = useState({ isFolded: touch && props.disturbs, search: null as number | null })
   /** A phone has no room for it beside what is looked for. */
   const isFolded = fold.search === search ? fold.isFolded : touch && search !== null
   const [ticks, setTicks] = useTicks(sessionId, prompt)
   const onePress = useOnePress(prompt.signature, true)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each question comes with its answers
   useEffect(() => {
-    if (!messageBoxAboveKeyboard()?.value) showAnswers()
+    if (!isFolded && !messageBoxAboveKeyboard()?.value) showAnswers()
   }, [prompt.signature])
 
   const answer = async (words: AnswerWords) => {

@@ -1,4 +1,4 @@
-import { type Ref, useState } from 'react'
+import { type Ref, useEffect, useRef, useState } from 'react'
 import type { SendResult } from '../../../../shared/conversation/chat-result'
 import type { SendOptions } from '../../../../shared/conversation/chat-transport'
 import { computerWord } from '../../ui/mac'
@@ -17,6 +17,8 @@ interface ChatBottomProps {
   composer: Ref<ComposerHandle>
   /** Which one, while the person looks for words in the chat. */
   search: number | null
+  /** The person has gone back from the end of the chat. */
+  isReading: boolean
   onSend(text: string, options?: SendOptions): Promise<SendResult>
   onSendQueuedNow(): boolean
   onEmptyChange(isEmpty: boolean): void
@@ -32,6 +34,11 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
   const isDraftComing = useComingDrafts(drafts => drafts[sessionId] === true)
   const openTerminal = () => view.onOpenTerminal()
   const prompt = snapshot?.prompt ?? null
+
+  const sawNoQuestion = useRef(false)
+  useEffect(() => {
+    sawNoQuestion.current = snapshot !== null && prompt === null && !chat.isOld
+  })
 
   /** The number that was typed, as long as the question is the same. */
   const [pick, setPick] = useState<{ signature: string; number: number } | null>(null)
@@ -66,6 +73,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
             readOnly={view.readOnly ?? false}
             touch={touch}
             search={props.search}
+            disturbs={props.isReading && sawNoQuestion.current}
           />
         </div>
       )}

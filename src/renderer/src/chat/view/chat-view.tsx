@@ -294,6 +294,7 @@ function SessionChat(props: ChatViewProps) {
               view={props}
               composer={composer}
               search={find && searches}
+              isReading={!scrolling.isAtEnd}
               onSend={(text, options) => {
                 chat.stopping.endLooking()
                 scrolling.pin()
