@@ -72,6 +72,7 @@ function SessionChat(props: ChatViewProps) {
       [turns, sending.waiting.length, chat.working],
     ),
     firstTurn: snapshot && firstPlace(snapshot),
+    hasNews: props.heard?.state === 'done',
   })
   const { scroller } = scrolling
   const [onlyMine, setOnlyMine] = useState(false)

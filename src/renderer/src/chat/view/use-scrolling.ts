@@ -39,13 +39,16 @@ interface ScrollingOptions {
   content: unknown
   /** The place of the first turn that is shown; null while nothing is. */
   firstTurn: number | null
+  /** The agent has finished something that the person hasn't seen: they come for that. */
+  hasNews: boolean
 }
 
 /** Keeps a chat at its end while the person is there, and everything in its place while they are not. */
-export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }: ScrollingOptions) {
+export function useScrolling(options: ScrollingOptions) {
+  const { placeKey, limit, turnCount, content, firstTurn, hasNews } = options
   const scroller = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
-  const isPinned = useRef(places.get(placeKey)?.isPinned ?? true)
+  const isPinned = useRef(hasNews || (places.get(placeKey)?.isPinned ?? true))
   const isPlaced = useRef(false)
   /** The chat came back to where it was left, and nobody has scrolled it since. */
   const isRestored = useRef(false)
