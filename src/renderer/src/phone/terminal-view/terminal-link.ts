@@ -12,6 +12,7 @@ import { keepLinks } from '../../../../shared/emulator/links'
 import { OutputFeed } from '../../../../shared/emulator/output-feed'
 import { parseInTurns } from '../../../../shared/emulator/parsing'
 import { countEmojiAsWide } from '../../../../shared/emulator/widths'
+import { mentionNameFor } from '../../../../shared/organisation/session-catalog'
 import {
   PHONE_API,
   PHONE_INPUT_FRESH_MS,
@@ -242,7 +243,8 @@ export class TerminalLink {
 
   say(notice: string): void {
     if (this.hasEnded) {
-      showToast({ tone: 'failed', text: notice })
+      const name = mentionNameFor(this.sessionId)
+      showToast({ tone: 'failed', text: name ? `${name}: ${notice}` : notice })
       return
     }
     clearTimeout(this.noticeTimer)
