@@ -47,6 +47,20 @@ const ALREADY_SENT = 'It was already sent.'
 /** These may stand in the agent's input box still: sent again, they would be there twice. */
 const NOT_RETRIED: readonly UnsentMessage['reason'][] = ['not_submitted', 'left_input']
 
+/** After a turn, messages go at once. On a bad line it may take so long until that is known. */
+const GOES_MS = 20_000
+
+/** Whether the turn has just ended, so that what waited for that is on its way. */
+function useJustEnded(isAtTurn: boolean): boolean {
+  const [isOver, setIsOver] = useState(false)
+  useEffect(() => {
+    if (isAtTurn) return setIsOver(false)
+    const timer = setTimeout(setIsOver, GOES_MS, true)
+    return () => clearTimeout(timer)
+  }, [isAtTurn])
+  return !isAtTurn && !isOver
+}
+
 /** Messages that wait for the end of the agent's turn, and those that can't go any more. */
 export function QueuedMessages(props: QueuedMessagesProps) {
   const { sessionId, transport, queued, unsent, onChanged } = props
@@ -54,6 +68,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
   const [marks, setMarks] = useState<Readonly<Record<string, 'sending' | 'gone'>>>({})
   const [editing, setEditing] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
+  const areGoing = useJustEnded(props.isAtTurn)
   const mark = (id: string, as: 'sending' | 'gone' | null) =>
     setMarks(({ [id]: _, ...others }) => (as ? { ...others, [id]: as } : others))
 
@@ -63,7 +78,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
   }
   const shownQueued = queued.filter(({ id }) => marks[id] !== 'gone')
   const shownUnsent = unsent.filter(({ id }) => marks[id] !== 'gone')
-  const waiting = shownQueued.filter(({ id }) => !marks[id]).length
+  const waiting = areGoing ? 0 : shownQueued.filter(({ id }) => !marks[id]).length
 
   const sendNow = async (id: string) => {
     mark(id, 'sending')
@@ -134,7 +149,13 @@ export function QueuedMessages(props: QueuedMessagesProps) {
       {shownQueued.length > 0 && (
         <ul aria-label="Queued messages" className={props.mayBeGone ? styles.mayBeGone : undefined}>
           {shownQueued.map(({ id, text }) => (
-            <Message key={id} id={id} text={text} isSending={marks[id] === 'sending'} {...actions}>
+            <Message
+              key={id}
+              id={id}
+              text={text}
+              isSending={areGoing || marks[id] === 'sending'}
+              {...actions}
+            >
               <Button
                 kind="quiet"
                 size="small"

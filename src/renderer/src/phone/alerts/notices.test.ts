@@ -40,9 +40,11 @@ test('the open session isn’t counted among those that wait', () => {
   expect(waitingElsewhere(rows({ open: 'waiting', a: 'waiting', b: 'done' }), 'open')).toBe(1)
 })
 
-test('a notice goes once the question is answered elsewhere', () => {
+test('a notice goes once the question is answered elsewhere, or the agent works again', () => {
   const waiting = { sessionId: 'a', name: 'a', kind: 'waiting' } as const
   const is = (state: PhoneSessionState) => isStillSo(waiting, rows({ a: state }))
   expect([is('waiting'), is('working'), isStillSo(waiting, [])]).toEqual([true, false, false])
-  expect(isStillSo({ ...waiting, kind: 'finished' }, rows({ a: 'working' }))).toBe(true)
+  const hasFinished = (state: PhoneSessionState) =>
+    isStillSo({ ...waiting, kind: 'finished' }, rows({ a: state }))
+  expect([hasFinished('idle'), hasFinished('working')]).toEqual([true, false])
 })

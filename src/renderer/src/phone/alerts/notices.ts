@@ -51,9 +51,11 @@ export const nextSeen = (
     }),
   )
 
-/** An answer may be given on the Mac while the notice is shown. */
-export const isStillSo = ({ sessionId, kind }: Droplet, sessions: readonly PhoneSessionRow[]) =>
-  kind === 'finished' || sessions.some(({ id, state }) => id === sessionId && state === 'waiting')
+/** An answer may be given on the Mac while the notice is shown, or an agent go on while the notice waits for room. */
+export function isStillSo({ sessionId, kind }: Droplet, sessions: readonly PhoneSessionRow[]): boolean {
+  const state = sessions.find(({ id }) => id === sessionId)?.state
+  return kind === 'waiting' ? state === 'waiting' : state !== 'working'
+}
 
 export const waitingElsewhere = (sessions: readonly PhoneSessionRow[], openId: string | null) =>
   sessions.filter(({ id, state }) => id !== openId && state === 'waiting').length
