@@ -58,6 +58,8 @@ test('wide characters come once, and blanks inside a row stay', async () => {
 
 test.each([
   ['what the terminal wrapped is one line', 'a'.repeat(45), ['a'.repeat(45)]],
+  ['a blank where it wrapped stays', `${'a'.repeat(19)} b`, [`${'a'.repeat(19)} b`]],
+  ['a wide letter that did not fit leaves none', `${'a'.repeat(19)}漢`, [`${'a'.repeat(19)}漢`]],
   ['a box loses its right side', `│ text${' '.repeat(13)}│\r\nend`, ['│ text', 'end']],
   ['a border right after text stays', 'text │', ['text │']],
   ['blank rows at the end go', 'a\r\n\r\nb\r\n\r\n', ['a', '', 'b']],

@@ -153,6 +153,14 @@ function endWithoutFrame(row: Row, [start, until]: Part): number {
   return end - 1 - before >= FRAME_PADDING ? before : end
 }
 
+/** Of a row that goes on in the next one: a blank at its end belongs to the text, but not the place that a wide letter left. */
+function endOfFull(row: Row, [start, until]: Part): number {
+  let end = until
+  while (end > start && row.getCell(end - 1)?.getChars() === '' && row.getCell(end - 1)?.getWidth() !== 0)
+    end--
+  return end
+}
+
 const textOf = (runs: readonly Run[]) => runs.map(({ text }) => text).join('')
 
 export interface FoldedLine {
@@ -226,7 +234,14 @@ function foldPart(
 ): FoldedLine[] {
   const lines: FoldedLine[] = []
   for (const [index, row] of rows.entries()) {
-    const { runs, at } = foldedRow(row, part, theme, cursor?.row === index ? cursor.column : null)
+    const end = isWhole && rows[index + 1]?.isWrapped ? endOfFull(row, part) : endWithoutFrame(row, part)
+    const { runs, at } = foldedRow(
+      row,
+      [part[0], end],
+      part[1],
+      theme,
+      cursor?.row === index ? cursor.column : null,
+    )
     // Parted rows are drawn one by one.
     const above = row.isWrapped && isWhole ? lines.at(-1) : undefined
     if (above) {
@@ -240,9 +255,7 @@ function foldPart(
   return lines.map(line => ({ ...line, isRule: isRule(textOf(line.runs)) }))
 }
 
-function foldedRow(row: Row, part: Part, theme: ITheme, cursorColumn: number | null) {
-  const [start, until] = part
-  const end = endWithoutFrame(row, part)
+function foldedRow(row: Row, [start, end]: Part, until: number, theme: ITheme, cursorColumn: number | null) {
   if (cursorColumn === null) return { runs: runsOf(row, start, end, theme), at: null }
   const column = Math.min(cursorColumn, until - 1)
   const cell = row.getCell(column)

@@ -40,7 +40,8 @@ const STABLE_MS = 10_000
 const NOTICE_MS = 4000
 export const NOT_TYPED = `There was no connection to the ${computerWord}, so this was not typed.`
 const ARROW = /^\x1b[[O][A-D]$/
-const RESET = '\x1bc'
+/** It doesn't bring back a cursor that was hidden. */
+const RESET = '\x1bc\x1b[?25h'
 const LEAVE_OTHER_SCREEN = '\x1b[?47l'
 
 export interface TerminalState {
