@@ -111,17 +111,19 @@ export const takeDraft = (sessionId: string, returned?: string) =>
   deliver<TakeDraftResult>(begin(sessionId, 'draft-from-terminal', returned ? { returned } : {}))
 
 /** Without an outcome when it was refused. */
-interface Discarding {
+export interface Discarding {
   status: string
   discarded?: boolean
   message?: string
 }
 
-async function deliverTaken(kept: KeptRequest): Promise<boolean> {
-  const { discarded, message } = await deliver<Discarding>(kept)
+/** Whether a waiting message was still there. */
+export function wasWaiting({ discarded, message }: Discarding): boolean {
   if (discarded === undefined) throw new Error(message)
   return discarded
 }
+
+const deliverTaken = async (kept: KeptRequest) => wasWaiting(await deliver<Discarding>(kept))
 
 /** Takes a waiting message back for the person to go on with. Answers whether it was still there. */
 export const takeBackQueued = (sessionId: string, id: string, taken: string) =>

@@ -21,7 +21,7 @@ import {
   repeatUntilAnswered,
 } from '../requests/repeating'
 import { keepShown, shownBefore } from './last-shown'
-import { answerPrompt, sendMessage, takeBackQueued, takeDraft } from './outbox'
+import { answerPrompt, type Discarding, sendMessage, takeBackQueued, takeDraft, wasWaiting } from './outbox'
 
 const MAX_ATTACH_BYTES = 32 * 1024 * 1024
 /** What may be large takes its time on a slow line. */
@@ -181,8 +181,7 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, listener: ChatL
     discardQueued: async (sessionId, id, taken) =>
       taken !== undefined
         ? takeBackQueued(sessionId, id, taken)
-        : (await act<{ status: string; discarded?: boolean }>(sessionId, 'discard-queued', { id }))
-            .discarded === true,
+        : wasWaiting(await act<Discarding>(sessionId, 'discard-queued', { id })),
     sendQueuedNow: (sessionId, id) =>
       act<Awaited<ReturnType<ChatTransport['sendQueuedNow']>>>(
         sessionId,

@@ -70,9 +70,7 @@ export class LineSending {
     const { sending } = readLine(this.sessionId)
     if (!sending) return
     if (Date.now() - sending.at < REMEMBERED_MS) this.link.askFor(sending.requestId)
-    else {
-      this.giveUp(undefined, MAY_HAVE_ARRIVED)
-    }
+    else this.giveUp(undefined, MAY_HAVE_ARRIVED)
   }
 
   private typed(id: string): void {
