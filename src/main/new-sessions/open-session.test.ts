@@ -168,7 +168,7 @@ test('a first prompt waits for the agent that was asked for, and comes back when
   const [slow, busy] = [agentCommand('claude'), agentCommand('opencode')]
   const outcomes = await Promise.all([
     open(`sleep ${4 * PACE} && ${slow.command}`, 'Begin'),
-    open(busy.command, 'echo oops 1', 'mine'),
+    open(`sleep ${4 * PACE} && ${busy.command}`, 'echo oops 1', 'mine'),
     open('claud', 'echo oops 2'),
     open('read -p "Password: " secret; sleep 60', 'echo oops 3'),
   ])
