@@ -71,7 +71,8 @@ describe('Claude Code', () => {
     const { claudeHooks } = installer.install(ALL)
     installer.install(ALL)
     expect(claudeHooks).toEqual({ installed: true })
-    const ours = { type: 'command', command: `"${script('claude-hook.sh')}"`, timeout: 5 }
+    const path = `"${script('claude-hook.sh')}"`
+    const ours = { type: 'command', command: `[ ! -x ${path} ] || ${path}`, timeout: 5 }
     expect(readSettings().hooks.Stop).toEqual([stop, { matcher: '*', hooks: [ours] }])
     expect(readSettings().hooks.PreToolUse).toEqual([stop])
     expect(installer.verify()).toMatchObject({
@@ -87,6 +88,35 @@ describe('Claude Code', () => {
     expect(installer.uninstall().claudeHooks).toEqual(OFF)
     expect(readSettings()).toEqual(settings)
     expect(Object.keys(readSettings())).toEqual(Object.keys(settings))
+  })
+
+  test('has the same settings to the byte after on and off, unless somebody changed them meanwhile', () => {
+    const before = '{ "big": 12345678901234567890,\n\t"statusLine": {"type":"command", "command":"a"} }'
+    write('.claude/settings.json', before)
+    for (let start = 0; start < 2; start++) installer.install(ALL)
+    installer.uninstall()
+    expect(read('.claude/settings.json')).toBe(before)
+
+    installer.install(ALL)
+    writeSettings({ ...readSettings(), model: 'opus' })
+    // A later start has something to mend.
+    rmSync(join(root, 'hooks'), { recursive: true })
+    const moved = read('.claude/settings.json').replaceAll(home, '/home/before')
+    write('.claude/settings.json', moved)
+    installer.install(ALL)
+    installer.uninstall()
+    const statusLine = { type: 'command', command: 'a' }
+    expect(readSettings()).toEqual({ big: 12345678901234567000, statusLine, model: 'opus' })
+  })
+
+  test('finds nothing to run, and no error, once Orvane has been deleted', () => {
+    installer.install(ALL)
+    const [{ hooks }] = readSettings().hooks.Stop
+    runScript('/bin/sh', ['-c', hooks[0].command], '{"a":1}')
+    expect(told()).toHaveLength(1)
+    rmSync(root, { recursive: true })
+    const { status, stderr } = spawnSync('/bin/sh', ['-c', hooks[0].command], { encoding: 'utf8' })
+    expect([status, stderr]).toEqual([0, ''])
   })
 
   test('without settings gets some, and none of ours stay', () => {
@@ -232,6 +262,56 @@ describe('Codex', () => {
     expect(installer.verify().codexNotify).toEqual(skipped)
     expect(existsSync(join(home, '.codex'))).toBe(false)
   })
+})
+
+describe('in a home folder that had another path', () => {
+  const config = () => `notify = ["/bin/sh", "${join(home, 'notify.sh')}"]\n`
+
+  test.each(['now', 'by an earlier version'])('what is ours is not taken for the person’s: %s', when => {
+    const old = `${home}-old`
+    symlinkSync(home, old)
+    try {
+      writeSettings({ statusLine: STATUS_LINE })
+      write('.codex/config.toml', config())
+      write('notify.sh', 'printf x >>"$HOME/heard"')
+      new HookInstaller(join(old, '.orvane'), old).install(ALL)
+      if (when !== 'now') {
+        const { command } = readSettings().statusLine
+        const codexNotifyOriginal = ['/bin/sh', join(old, '.orvane/hooks/codex-notify.sh')]
+        const state = { claudeStatusLineOriginal: command, codexNotifyOriginal }
+        write('.orvane/hook-state.json', JSON.stringify(state))
+      }
+      installer.install(ALL)
+
+      expect(readSettings().hooks.Stop).toHaveLength(1)
+      expect(read('.claude/settings.json') + read('.codex/config.toml')).not.toContain(old)
+      const payload = '{"display_name":"Opus"}'
+      const shown = runScript('/bin/sh', ['-c', readSettings().statusLine.command], payload).trim()
+      expect(shown).toBe(when === 'now' ? `${payload.toUpperCase()} it's` : 'Opus')
+      runScript('/bin/sh', [script('codex-notify.sh'), '{}'])
+      expect(existsSync(join(home, 'heard'))).toBe(when === 'now')
+      expect(told()).toHaveLength(2)
+
+      installer.uninstall()
+      expect(readSettings()).toEqual(when === 'now' ? { statusLine: STATUS_LINE } : {})
+      expect(read('.codex/config.toml')).toBe(when === 'now' ? config() : '')
+    } finally {
+      rmSync(old)
+    }
+  })
+})
+
+test('a command of the person’s that leads back to our scripts runs once, and the agents in it are heard', () => {
+  write('status.sh', `printf x >>"$HOME/ran"; exec sh "$HOME/link/claude-statusline.sh"`)
+  write('notify.sh', `printf x >>"$HOME/ran"; exec sh "$HOME/link/codex-notify.sh" "$@"`)
+  writeSettings({ statusLine: { type: 'command', command: `sh "$HOME/status.sh"` } })
+  write('.codex/config.toml', `notify = ["/bin/sh", "${join(home, 'notify.sh')}"]\n`)
+  installer.install(ALL)
+  symlinkSync(join(root, 'hooks'), join(home, 'link'))
+  expect(runScript(script('claude-statusline.sh'), [], '{"display_name":"Opus"}')).toBe('Opus')
+  runScript('/bin/sh', [script('codex-notify.sh'), '{}'])
+  expect(read('ran')).toBe('xx')
+  expect(told()).toHaveLength(4)
 })
 
 test('only what is on is installed', () => {

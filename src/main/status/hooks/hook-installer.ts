@@ -21,6 +21,7 @@ import { HOOK_MARKER, hookScripts } from './hook-scripts'
 import { type HookState, HookStateFile, isTexts } from './hook-state'
 
 const SPOOL_MAX_AGE_MS = 10 * 60_000
+const IN_ANY_HOME = '/.orvane/hooks/'
 const NO_CODEX: HookTargetState = {
   installed: false,
   skipped: true,
@@ -52,7 +53,7 @@ export class HookInstaller {
     this.spoolDir = spoolFolder(root)
     this.claudeSettings = join(homeFolder, '.claude', 'settings.json')
     this.codexConfig = join(homeFolder, '.codex', 'config.toml')
-    this.state = new HookStateFile(root)
+    this.state = new HookStateFile(root, this.isOurCommand, this.isOurNotify)
   }
 
   /** Can be repeated: it adds or mends what is missing, and leaves targets that are off as they are. */
@@ -77,19 +78,12 @@ export class HookInstaller {
   uninstall(): HookInstallState {
     const claude = attempt('Claude uninstall', () => this.uninstallClaude())
     const codexNotify = attempt('Codex notify uninstall', () => this.uninstallCodex())
-    const { claudeStatusLineOriginal, claudeStatusLine, codexNotifyOriginal, codexNotifyLine } =
-      this.state.read()
+    const { codexNotifyOriginal, codexNotifyLine, ...claudeState } = this.state.read()
     // What could not be put back is kept for the next time.
-    const left: HookState = {
-      ...(claude.error !== undefined && { claudeStatusLineOriginal, claudeStatusLine }),
+    this.persist({
+      ...(claude.error !== undefined && claudeState),
       ...(codexNotify.error !== undefined && { codexNotifyOriginal, codexNotifyLine }),
-    }
-    try {
-      this.preparePrivate(this.root)
-      this.state.write(left)
-    } catch (error) {
-      console.error('[HookInstaller] Failed to persist state:', error)
-    }
+    })
     return { claudeHooks: claude, claudeStatusLine: claude, codexNotify }
   }
 
@@ -146,8 +140,10 @@ export class HookInstaller {
 
   private installClaudeHooks(): HookTargetState {
     this.backupOnce(this.claudeSettings, 'claude-settings.json')
-    const command = inDoubleQuotes(this.script('claude-hook.sh'))
-    this.writeClaudeSettings(withHooks(this.readClaudeSettings(), command, this.isOurScriptPath))
+    const script = inDoubleQuotes(this.script('claude-hook.sh'))
+    // Claude Code would tell of an error at each prompt, once Orvane has been deleted.
+    const command = `[ ! -x ${script} ] || ${script}`
+    this.enterClaudeSettings(withHooks(this.readClaudeSettings(), command, this.isOurScriptPath))
     return { installed: true }
   }
 
@@ -172,7 +168,7 @@ export class HookInstaller {
     const command = inDoubleQuotes(this.script('claude-statusline.sh'))
     // The person's other members say how it looks.
     const look = asRecord(state.claudeStatusLine)
-    this.writeClaudeSettings({ ...settings, statusLine: { ...look, type: 'command', command } })
+    this.enterClaudeSettings({ ...settings, statusLine: { ...look, type: 'command', command } })
     return { installed: true, ...wrapped(state.claudeStatusLineOriginal) }
   }
 
@@ -198,22 +194,26 @@ export class HookInstaller {
   }
 
   private uninstallClaude(): HookTargetState {
+    const { claudeStatusLine, claudeStatusLineOriginal: command, claudeSettings } = this.state.read()
+    if (claudeSettings && readTextFile(this.claudeSettings) === claudeSettings.written) {
+      replaceFile(this.claudeSettings, claudeSettings.before)
+      return { installed: false }
+    }
     const settings = this.readClaudeSettings()
-    const { claudeStatusLine, claudeStatusLineOriginal: command } = this.state.read()
     const edited = withoutHooks(settings, this.isOurScriptPath)
     if (this.isOurCommand(asRecord(edited['statusLine'])['command'])) {
       const original = claudeStatusLine ?? (command === undefined ? undefined : { type: 'command', command })
       const { statusLine: _, ...others } = edited
-      this.writeClaudeSettings(original ? { ...edited, statusLine: original } : others)
-    } else if (edited !== settings) this.writeClaudeSettings(edited)
+      replaceFile(this.claudeSettings, textOf(original ? { ...edited, statusLine: original } : others))
+    } else if (edited !== settings) replaceFile(this.claudeSettings, textOf(edited))
     return { installed: false }
   }
 
   private uninstallCodex(): HookTargetState {
     const config = readTextFile(this.codexConfig)
     // What can't be edited is no trouble unless our script is in it.
-    const word = JSON.stringify(this.script('codex-notify.sh'))
-    if (!config?.includes(word) || !this.isOurNotify(findNotify(config)?.value)) return { installed: false }
+    if (!config || !this.isOurScriptPath(config) || !this.isOurNotify(findNotify(config)?.value))
+      return { installed: false }
     const { codexNotifyLine, codexNotifyOriginal } = this.state.read()
     const original = codexNotifyLine ?? (codexNotifyOriginal ? notifyLine(codexNotifyOriginal) : null)
     replaceFile(this.codexConfig, withNotify(config, original))
@@ -228,9 +228,25 @@ export class HookInstaller {
     return settings
   }
 
-  private writeClaudeSettings(settings: JsonRecord): void {
+  /** Remembers the person's text: ours has none of their formatting, and rounds large numbers. */
+  private enterClaudeSettings(settings: JsonRecord): void {
     if (isDeepStrictEqual(settings, this.readClaudeSettings())) return
-    replaceFile(this.claudeSettings, `${JSON.stringify(settings, null, 2)}\n`)
+    const text = readTextFile(this.claudeSettings)
+    const { claudeSettings, ...state } = this.state.read()
+    const original = this.isOurScriptPath(text) ? null : text
+    const before = claudeSettings?.written === text ? claudeSettings.before : original
+    const written = textOf(settings)
+    this.persist({ ...state, ...(typeof before === 'string' && { claudeSettings: { before, written } }) })
+    replaceFile(this.claudeSettings, written)
+  }
+
+  private persist(state: HookState): void {
+    try {
+      this.preparePrivate(this.root)
+      this.state.write(state)
+    } catch (error) {
+      console.error('[HookInstaller] Failed to persist state:', error)
+    }
   }
 
   private backupOnce(file: string, label: string): void {
@@ -238,7 +254,7 @@ export class HookInstaller {
     try {
       const text = readTextFile(file)
       // Ours is in it already, so it isn't the original.
-      if (text === null || text.includes(this.scriptFolder)) return
+      if (text === null || this.isOurScriptPath(text)) return
       this.preparePrivate(this.root)
       this.preparePrivate(backups)
       copyFileSync(file, join(backups, `${label}.original`), constants.COPYFILE_EXCL)
@@ -256,20 +272,22 @@ export class HookInstaller {
     return join(this.scriptFolder, name)
   }
 
-  private readonly isOurScriptPath = (command: unknown): boolean =>
-    typeof command === 'string' &&
+  /** Also one from before the home folder got another path. */
+  private readonly isOurScriptPath = (text: unknown): boolean =>
+    typeof text === 'string' &&
     Object.keys(hookScripts({})).some(name => {
       const path = this.script(name)
-      return command.includes(path) || command.includes(inDoubleQuotes(path))
+      return [path, inDoubleQuotes(path), IN_ANY_HOME + name].some(one => text.includes(one))
     })
 
-  private isOurCommand(command: unknown): boolean {
-    return this.isOurScriptPath(command) || (typeof command === 'string' && command.includes(HOOK_MARKER))
-  }
+  private readonly isOurCommand = (command: unknown): boolean =>
+    this.isOurScriptPath(command) || (typeof command === 'string' && command.includes(HOOK_MARKER))
 
-  private isOurNotify(value: unknown): boolean {
-    const path = this.script('codex-notify.sh')
-    return isTexts(value) && value.some(word => word === path || word.includes(HOOK_MARKER))
+  private readonly isOurNotify = (value: unknown): boolean => {
+    const name = 'codex-notify.sh'
+    const isOurs = (word: string) =>
+      word === this.script(name) || word.endsWith(IN_ANY_HOME + name) || word.includes(HOOK_MARKER)
+    return isTexts(value) && value.some(isOurs)
   }
 
   /** It may have been made by somebody who didn't care who reads it. */
@@ -296,6 +314,8 @@ function attempt(what: string, step: () => HookTargetState): HookTargetState {
     return { installed: false, error: error instanceof Error ? error.message : String(error) }
   }
 }
+
+const textOf = (settings: JsonRecord) => `${JSON.stringify(settings, null, 2)}\n`
 
 const wrapped = (command: string | undefined) => (command ? { wrapped: command } : {})
 

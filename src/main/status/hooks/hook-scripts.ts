@@ -28,7 +28,7 @@ ${OPEN_EVENT}
 if [ -n "$event" ]; then
   printf '%s%s}' '${envelope('claude-statusline')}' "$input" >"$event" 2>/dev/null
 fi
-${statusLine?.trim() ? `printf '%s' "$input" | /bin/sh -c ${quote(statusLine)} 2>/dev/null` : MODEL_NAME}
+${statusLine?.trim() ? onceOnly(`printf '%s' "$input" | ${INSIDE}=1 /bin/sh -c ${quote(statusLine)} 2>/dev/null`) : ''}${MODEL_NAME}
 exit 0
 `,
     'codex-notify.sh': `#!/bin/sh
@@ -37,10 +37,19 @@ ${OPEN_EVENT}
 if [ -n "$event" ]; then
   printf '%s%s}' '${envelope('codex-notify')}' "$1" >"$event" 2>/dev/null
 fi
-${notify?.length ? `${notify.map(quote).join(' ')} "$@" 2>/dev/null\n` : ''}exit 0
+${notify?.length ? onceOnly(`${INSIDE}=1 ${notify.map(quote).join(' ')} "$@" 2>/dev/null`) : ''}exit 0
 `,
   }
 }
+
+/** Set for the person's own command, which may lead back to our script, by whatever path. */
+const INSIDE = 'ORVANE_INSIDE_COMMAND'
+
+const onceOnly = (command: string) => `if [ -z "$${INSIDE}" ]; then
+  ${command}
+  exit 0
+fi
+`
 
 /** While Orvane is closed, nobody else empties the spool. */
 const OPEN_EVENT = `spool=\${ORVANE_SPOOL:-$HOME/.orvane/events}

@@ -12,23 +12,42 @@ export interface HookState {
   codexNotifyOriginal?: string[]
   /** The whole line. */
   codexNotifyLine?: string
+  /** Claude Code's settings, as the person wrote them and as we did. */
+  claudeSettings?: { before: string; written: string }
 }
 
 export class HookStateFile {
   private readonly path: string
 
-  constructor(folder: string) {
+  constructor(
+    folder: string,
+    private readonly isOurCommand: (command: unknown) => boolean,
+    private readonly isOurNotify: (value: unknown) => boolean,
+  ) {
     this.path = join(folder, 'hook-state.json')
   }
 
+  /** Earlier versions took scripts of ours for the person's, once the home folder had another path. */
   read(): HookState {
-    const stored = this.stored()
-    const { claudeStatusLineOriginal, claudeStatusLine, codexNotifyOriginal, codexNotifyLine } = stored
+    const {
+      claudeStatusLineOriginal,
+      claudeStatusLine,
+      codexNotifyOriginal,
+      codexNotifyLine,
+      claudeSettings,
+    } = this.stored()
+    const { before, written } = asRecord(claudeSettings)
     return {
-      ...(typeof claudeStatusLineOriginal === 'string' && { claudeStatusLineOriginal }),
-      ...(isRecord(claudeStatusLine) && { claudeStatusLine }),
-      ...(isTexts(codexNotifyOriginal) && { codexNotifyOriginal }),
-      ...(typeof codexNotifyLine === 'string' && { codexNotifyLine }),
+      ...(!this.isOurCommand(claudeStatusLineOriginal) && {
+        ...(typeof claudeStatusLineOriginal === 'string' && { claudeStatusLineOriginal }),
+        ...(isRecord(claudeStatusLine) && { claudeStatusLine }),
+      }),
+      ...(!this.isOurNotify(codexNotifyOriginal) && {
+        ...(isTexts(codexNotifyOriginal) && { codexNotifyOriginal }),
+        ...(typeof codexNotifyLine === 'string' && { codexNotifyLine }),
+      }),
+      ...(typeof before === 'string' &&
+        typeof written === 'string' && { claudeSettings: { before, written } }),
     }
   }
 
