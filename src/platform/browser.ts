@@ -7,6 +7,7 @@ import { browserFailure } from './browser-failure'
 import { NoBrowser } from './cannot-start'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
 import { FirstWindow } from './first-window'
+import { isRunning } from './is-running'
 import { keepTemporary, meetingPlace, removeMeetingPlace } from './kept-temporary'
 
 export interface BrowserOptions {
@@ -255,14 +256,6 @@ function clearAfterKilled(profileFolder: string): void {
 function release(profileFolder: string): void {
   rmSync(lockOf(profileFolder), { force: true })
   removeMeetingPlace(profileFolder)
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ESRCH'
-  }
 }
 
 /** The browser's own lock: a link to the name of the machine and its process id. */

@@ -10,3 +10,6 @@ export class NoBrowser extends CannotStart {}
 export function systemReason({ errno, message }: NodeJS.ErrnoException): string {
   return getSystemErrorMap().get(errno!)?.[1] ?? message
 }
+
+/** The codes of failed calls on a full disk. */
+export const NO_SPACE = ['ENOSPC', 'EDQUOT']

@@ -1,12 +1,24 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { createHash, generateKeyPairSync } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Release, signArchive } from './release-feed'
+import { updateFailure } from './update-failure'
 import { Updater } from './updater'
 
 const newKeys = () =>
@@ -25,7 +37,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'updater-'))
   installation = join(folder, 'orvane')
   mkdirSync(installation)
-  writeFileSync(join(installation, 'orvane'), '#!/bin/sh\n# 1')
+  unpackInto(installation, { orvane: '#!/bin/sh\n# 1', 'dist/old.js': '' })
   served = {}
   server = createServer((request, response) => {
     const body = served[request.url!]
@@ -38,14 +50,26 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
+/** A version as its archive brings it, with the list of its files. */
+function unpackInto(place: string, files: Record<string, string>): void {
+  const all = { ...files, 'runtime/files': [...Object.keys(files), 'runtime/files', ''].join('\n') }
+  writeFiles(place, all)
+  chmodSync(join(place, 'orvane'), 0o755)
+}
+
+function writeFiles(place: string, files: Record<string, string>): void {
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(place, path)), { recursive: true })
+    writeFileSync(join(place, path), text)
+  }
+}
+
 function publish(
   version: string,
   { signedAs = version, signedBy = keys.privateKey, program = `#!/bin/sh\n# ${version}` } = {},
 ): Release {
   const built = join(folder, 'built', 'orvane')
-  mkdirSync(built, { recursive: true })
-  writeFileSync(join(built, 'orvane'), program, { mode: 0o755 })
-  writeFileSync(join(built, 'filling'), Buffer.alloc(300_000, 'a'))
+  unpackInto(built, { orvane: program, 'docs/guide.md': 'guide', filling: 'a'.repeat(300_000) })
   const archive = execFileSync('tar', ['-c', '-C', join(folder, 'built'), 'orvane'])
   const gzipped = execFileSync('gzip', ['-1'], { input: archive })
   const sha256 = createHash('sha256').update(gzipped).digest('hex')
@@ -109,6 +133,100 @@ test('a download that the end of the application cuts off leaves nothing behind'
   await expect(download).rejects.toThrow()
   expect(readdirSync(folder).sort()).toEqual(['built', 'orvane'])
   expect(installed()).toBe('version 1')
+})
+
+const OWN = {
+  'backup.sh': 'mine',
+  'notes/today.md': 'mine',
+  'dist/own.js': 'mine',
+  'docs/guide.md': 'mine',
+}
+/** All files below the installation, but for those that its archive brought. */
+function ownFiles(): Record<string, string> {
+  const brought = readFileSync(join(installation, 'runtime/files'), 'utf8').split('\n')
+  const files = readdirSync(installation, { recursive: true, withFileTypes: true }).filter(
+    entry => !entry.isDirectory(),
+  )
+  const paths = files.map(({ parentPath, name }) => relative(installation, join(parentPath, name)))
+  const own = paths.filter(path => !brought.includes(path))
+  return Object.fromEntries(own.map(path => [path, readFileSync(join(installation, path), 'utf8')]))
+}
+
+test('what a person keeps in the folder outlives an update, also one that was killed halfway', async () => {
+  const kept = {
+    'backup.sh': 'mine',
+    'notes/today.md': 'mine',
+    'dist/own.js': 'mine',
+    // The new version has a file of this name.
+    'docs/guide.md.previous': 'mine',
+  }
+  writeFiles(installation, OWN)
+  publish('2')
+  const { updater } = startUpdater()
+  await updater.checkForUpdates()
+  await updater.downloadUpdate()
+  updater.installDownloaded()
+  expect(installed()).toBe('version 2')
+  expect(ownFiles()).toEqual(kept)
+
+  // The old version was set aside, and partly removed.
+  const previous = `${installation}.previous`
+  for (const isListed of [true, false]) {
+    renameSync(installation, previous)
+    unpackInto(installation, { orvane: '#!/bin/sh\n# 3', 'docs/new.md': '', 'dist/new.js': '' })
+    if (!isListed) rmSync(join(previous, 'runtime/files'))
+    startUpdater().updater.removeLeftovers()
+    expect(existsSync(previous)).toBe(false)
+    expect(installed()).toBe('version 3')
+    expect(ownFiles()).toEqual(isListed ? kept : { 'backup.sh': 'mine', 'notes/today.md': 'mine' })
+  }
+})
+
+test('what a killed download left goes at the next start, and what waits for the end of another Orvane stays', async () => {
+  publish('2')
+  const { updater } = startUpdater()
+  await updater.checkForUpdates()
+  await updater.downloadUpdate()
+  const staging = `${installation}.update`
+  const other = spawn('sleep', ['60'])
+  writeFileSync(join(staging, 'process'), String(other.pid))
+  const second = startUpdater().updater
+  second.removeLeftovers()
+  await second.checkForUpdates()
+  await expect(second.downloadUpdate()).rejects.toThrow('Another Orvane')
+  expect(existsSync(join(staging, 'orvane/orvane'))).toBe(true)
+
+  other.kill('SIGKILL')
+  await once(other, 'exit')
+  second.removeLeftovers()
+  expect(existsSync(staging)).toBe(false)
+})
+
+test.each([
+  [{ code: 'ENOSPC' }, 'The disk is full'],
+  [
+    { code: 1, stderr: 'tar: orvane/runtime/node: Wrote only 512 bytes\ntar: No space left on device' },
+    'disk is full',
+  ],
+  [{ code: 'EACCES' }, "can't write to /opt"],
+  [
+    { message: 'fetch failed', cause: { errors: [{ errno: -111 }] } },
+    'No connection to the update server: connection refused.',
+  ],
+  [{ message: 'The update has no program in it' }, 'no program'],
+])('a failure like %j is told as “%s”', (failure, sentence) => {
+  expect(updateFailure(Object.assign(new Error(), failure), '/opt').message).toContain(sentence)
+})
+
+test('without a connection, a download says so', async () => {
+  publish('2')
+  const { updater } = startUpdater()
+  await updater.checkForUpdates()
+  server.closeAllConnections()
+  server.close()
+  await expect(updater.downloadUpdate()).rejects.toThrow(
+    'No connection to the update server: connection refused.',
+  )
 })
 
 test('the running version is no update', async () => {
@@ -179,8 +297,9 @@ test.each([
   '{"version": "2", "archives": {"test-system": {}}}',
   'null',
   'no JSON',
+  `{"version": "2", "archives": {}, "filling": "${'a'.repeat(1_000_000)}"}`,
   undefined,
-])('a feed that answers %j fails the check', async feed => {
+])('the check fails for a feed like %#', async feed => {
   served['/releases/feed.json'] = feed
   const { updater, heard } = startUpdater()
   await expect(updater.checkForUpdates()).rejects.toThrow()

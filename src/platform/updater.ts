@@ -1,11 +1,14 @@
 import { execFile, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { existsSync, renameSync, rmSync } from 'node:fs'
-import { mkdir, open, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { mkdir, open, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
+import { finishReplacement, replaceInstallation } from './installation'
+import { isRunning } from './is-running'
 import { isSigned, parseRelease, type Release } from './release-feed'
+import { updateFailure } from './update-failure'
 
 export interface UpdaterOptions {
   /** The running version. */
@@ -30,7 +33,10 @@ interface UpdaterEvents {
   error: [Error]
 }
 
+/** In the folder of a download: the process that it belongs to. */
+const OWNER = 'process'
 const CHECK_TIMEOUT_MS = 30_000
+const MOST_FEED_BYTES = 1_000_000
 
 /**
  * Keeps the application up to date from its release feed. Nothing is downloaded unasked. A downloaded update
@@ -66,12 +72,22 @@ export class Updater extends EventEmitter<UpdaterEvents> {
       if (!feedAddress) throw new Error('No release feed is set')
       const answer = await fetch(feedAddress, { signal: AbortSignal.timeout(CHECK_TIMEOUT_MS) })
       if (!answer.ok) throw new Error(`The release feed answered ${answer.status}`)
-      const release = parseRelease(await answer.json())
+      const release = parseRelease(JSON.parse(await readFeed(answer)))
       const isNew = release.version !== this.options.version
       this.found = isNew ? { release, feedAddress } : undefined
       this.emit(isNew ? 'available' : 'not-available', release.version)
       return release
     })
+  }
+
+  /** What an Orvane left that was killed while it downloaded or installed an update. */
+  removeLeftovers(): void {
+    try {
+      finishReplacement(this.options.installation)
+      if (!this.isOthers()) rmSync(this.staging, { recursive: true, force: true })
+    } catch (error) {
+      console.error('[updates] What is left of an update could not be removed:', error)
+    }
   }
 
   /** Also shows a system notice once an update that was found has been downloaded. */
@@ -98,7 +114,7 @@ export class Updater extends EventEmitter<UpdaterEvents> {
   installDownloaded(): void {
     const { installation } = this.options
     try {
-      if (this.downloadedVersion) replaceFolder(installation, join(this.staging, 'orvane'))
+      if (this.downloadedVersion) replaceInstallation(installation, join(this.staging, 'orvane'))
       // Nor is half a download of any use later.
       if (this.downloadedVersion || this.download) rmSync(this.staging, { recursive: true, force: true })
     } catch (error) {
@@ -128,14 +144,19 @@ export class Updater extends EventEmitter<UpdaterEvents> {
   }
 
   private async unpackVerified(address: URL, size: number, sha256: string): Promise<void> {
+    if (this.isOthers())
+      throw new Error('Another Orvane runs from the same folder, and updates it when it ends')
     await rm(this.staging, { recursive: true, force: true })
     await mkdir(this.staging)
     try {
+      await writeFile(join(this.staging, OWNER), String(process.pid))
       const file = join(this.staging, 'orvane.tar.gz')
       if ((await this.save(address, file, size)) !== sha256) {
         throw new Error('The downloaded update is damaged: its checksum is wrong')
       }
-      await promisify(execFile)('tar', ['-xzf', file, '-C', this.staging])
+      await promisify(execFile)('tar', ['-xzf', file, '-C', this.staging], {
+        env: { ...process.env, LC_ALL: 'C' },
+      })
       await rm(file)
       const program = join(this.staging, 'orvane', 'orvane')
       if (!existsSync(program)) throw new Error('The update has no program in it')
@@ -174,27 +195,33 @@ export class Updater extends EventEmitter<UpdaterEvents> {
     return digest.digest('hex')
   }
 
+  /** Started with another user-data folder, an Orvane may run from here, too, whose update waits for its end. */
+  private isOthers(): boolean {
+    const owner = join(this.staging, OWNER)
+    const pid = existsSync(owner) ? Number(readFileSync(owner, 'utf8')) : 0
+    return pid > 0 && pid !== process.pid && isRunning(pid)
+  }
+
   private async reportingErrors<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     try {
       return await work()
     } catch (error) {
-      this.emit('error', error as Error)
-      throw error
+      const failure = updateFailure(error, dirname(this.staging))
+      this.emit('error', failure)
+      throw failure
     }
   }
 }
 
-function replaceFolder(folder: string, fresh: string): void {
-  const previous = `${folder}.previous`
-  rmSync(previous, { recursive: true, force: true })
-  renameSync(folder, previous)
-  try {
-    renameSync(fresh, folder)
-  } catch (error) {
-    renameSync(previous, folder)
-    throw error
+async function readFeed({ body }: Response): Promise<string> {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of body ?? []) {
+    size += chunk.length
+    if (size > MOST_FEED_BYTES) throw new Error('The release feed is too long')
+    chunks.push(chunk)
   }
-  rmSync(previous, { recursive: true, force: true })
+  return Buffer.concat(chunks).toString()
 }
 
 /** While this process runs, a second start would only bring it forward. */

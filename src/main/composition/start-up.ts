@@ -92,7 +92,10 @@ function startServices({
   monitor.ports.start()
   sessionSyncs.start()
   remote.start()
-  if (app.identity.isPackaged) void updater.checkForUpdatesAndNotify()
+  if (app.identity.isPackaged) {
+    updater.removeLeftovers()
+    void updater.checkForUpdatesAndNotify()
+  }
   void controlApi.start()
   dictation.log.start()
   void phone.start()

@@ -1,6 +1,5 @@
+import { NO_SPACE } from '../../platform/cannot-start'
 import type { MessageBoxOptions } from '../../platform/dialogs'
-
-const NO_SPACE = ['ENOSPC', 'EDQUOT']
 
 /**
  * Tells the person when something can't be saved: once, and again only after everything could be saved meanwhile. Saving is
