@@ -23,7 +23,7 @@ test('an application that was packaged and unpacked runs, and replaces itself wi
   })
   writeFileSync(join(folder, 'key.pem'), privateKey)
   const script = fileURLToPath(new URL('../scripts/package.mjs', import.meta.url))
-  execFileSync(process.execPath, [script, folder], {
+  execFileSync(process.execPath, [script, '--only-here', folder], {
     env: { ...process.env, ORVANE_UPDATE_KEY: join(folder, 'key.pem') },
   })
 
@@ -40,7 +40,8 @@ test('an application that was packaged and unpacked runs, and replaces itself wi
   const packages = readdirSync(join(installed, 'node_modules')).flatMap(name =>
     isScope(name) ? readdirSync(join(installed, 'node_modules', name)).map(one => `${name}/${one}`) : name,
   )
-  expect(packages.filter(name => !notices.includes(`\n## ${name}\n`))).toEqual([])
+  const parts = ['ripgrep', 'PCRE2', 'Babel']
+  expect([...packages, ...parts].filter(name => !notices.includes(`\n## ${name}\n`))).toEqual([])
 
   const update = makeUpdate()
   let downloads = 0
