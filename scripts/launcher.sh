@@ -21,4 +21,8 @@ if [ -f "$folder/runtime/glibc" ] && found=$(getconf GNU_LIBC_VERSION 2>/dev/nul
     exit 1
   fi
 fi
+
+# Where Orvane was started may be deleted, also by its own update, and no program could be started from there any more.
+case $ORVANE_BROWSER in [!/]*/*) export ORVANE_BROWSER="$PWD/$ORVANE_BROWSER" ;; esac
+cd ~ 2>/dev/null || cd /
 exec "$folder/runtime/node" "$folder/dist/main/index.js" "$@"
