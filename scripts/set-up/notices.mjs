@@ -36,6 +36,31 @@ export const USES = {
 /** They name the MIT licence and come without its text: who holds the rights. */
 const HOLDERS = { '@xterm/headless': 'The xterm.js authors', http_ece: 'Martin Thomson' }
 
+/** What packages have built in and say nothing of. */
+const partsOfPackages = () => [
+  {
+    name: 'ripgrep',
+    project: 'https://github.com/BurntSushi/ripgrep',
+    use: '@vscode/ripgrep',
+    license: 'MIT',
+    text: mitLicense('2015 Andrew Gallant'),
+  },
+  {
+    name: 'PCRE2',
+    project: 'https://github.com/PCRE2Project/pcre2',
+    use: 'ripgrep',
+    license: 'BSD-3-Clause',
+    text: readFileSync(new URL('pcre2-license.txt', import.meta.url), 'utf8'),
+  },
+  {
+    name: 'Babel',
+    project: 'https://babel.dev',
+    use: 'jiti',
+    license: 'MIT',
+    text: mitLicense('2014-present Sebastian McKenzie and other contributors'),
+  },
+]
+
 const INTRODUCTION = `# Third-party notices
 
 Orvane includes code from the projects listed below. Each keeps its own licence; the full text stands here where the licence asks for it. The same text is in Settings, in the line with the version, under "licenses".
@@ -77,7 +102,7 @@ export function ensureNotices(isOutdated) {
     license: 'MIT, and those of the parts that it brings',
     text: nodeFile && readFileSync(nodeFile, 'utf8'),
   })
-  writeFileSync(NOTICES, [INTRODUCTION, ...sections, node].join('\n'))
+  writeFileSync(NOTICES, [INTRODUCTION, ...sections, ...partsOfPackages().map(sectionOf), node].join('\n'))
 }
 
 function packageSection(path, use) {
