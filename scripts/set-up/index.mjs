@@ -4,10 +4,10 @@ import { oneAtATime } from './one-at-a-time.mjs'
 import { ensurePackages } from './packages.mjs'
 
 /** Makes a fresh or changed working tree ready to run; does nothing when it is. */
-export function setUp() {
+export function setUp({ withBrowser = true } = {}) {
   return oneAtATime(async () => {
+    if (withBrowser) await ensureBrowser()
     await ensurePackages()
     await ensureBuild()
-    await ensureBrowser()
   })
 }

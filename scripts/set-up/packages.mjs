@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PROJECT, Refusal, readJson, run } from '../project.mjs'
+import { COMPILED, compile, isCompiled } from './compiled.mjs'
 import { installDebianPackages } from './debian.mjs'
 import { prepareTerminals } from './terminals.mjs'
 
@@ -23,6 +24,11 @@ export async function ensurePackages() {
   }
   noteCompiledFor(`${process.versions.modules} ${process.arch}`)
   await prepareTerminals()
+  for (const name of Object.keys(COMPILED)) {
+    if (isCompiled(name)) continue
+    await ensureCompiler()
+    await compile(name)
+  }
 }
 
 /** Whoever reads the file finds a version in it, never an empty one: that would have the packages installed anew. */

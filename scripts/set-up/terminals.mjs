@@ -1,7 +1,8 @@
 import { chmodSync, existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { main, PROJECT, Refusal, run } from '../project.mjs'
+import { main, PROJECT, Refusal } from '../project.mjs'
+import { compile } from './compiled.mjs'
 
 const PACKAGE = join(PROJECT, 'node_modules/node-pty')
 const SOURCE = join(PACKAGE, 'src/unix/pty.cc')
@@ -62,10 +63,7 @@ async function changeSource() {
     writeFileSync(`${SOURCE}.new`, changed)
     renameSync(`${SOURCE}.new`, SOURCE)
   }
-  console.log('Compiling node-pty…')
-  if ((await run('npm', ['rebuild', 'node-pty'])) !== 0 || !existsSync(COMPILED)) {
-    throw new Refusal('node-pty could not be compiled; npm says why above.')
-  }
+  await compile('node-pty')
 }
 
 // npm runs this file after each installation.

@@ -1,0 +1,25 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { PROJECT, Refusal, run } from '../project.mjs'
+
+/** The packages that can't run without a file that is compiled for this system. */
+export const COMPILED = { 'better-sqlite3': 'better_sqlite3.node', 'node-pty': 'pty.node' }
+
+/** Some archives bring the file for some systems. */
+export const isCompiled = name =>
+  ['build/Release', `prebuilds/${process.platform}-${process.arch}`].some(folder =>
+    existsSync(join(PROJECT, 'node_modules', name, folder, COMPILED[name])),
+  )
+
+export async function compile(name) {
+  console.log(`Compiling ${name}…`)
+  if ((await run('npm', ['rebuild', name])) === 0 && isCompiled(name)) return
+  if (execFileSync('npm', ['config', 'get', 'ignore-scripts'], { encoding: 'utf8' }).trim() === 'true') {
+    throw new Refusal(
+      `npm's setting ignore-scripts keeps packages from being compiled. Please run this, then start again:
+npm rebuild --ignore-scripts=false ${Object.keys(COMPILED).join(' ')}`,
+    )
+  }
+  throw new Refusal(`${name} could not be compiled; npm says why above.`)
+}
