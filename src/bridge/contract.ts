@@ -104,7 +104,7 @@ import type {
   WorkflowRun,
 } from '../shared/source-control/github'
 import type { DiffSummary, FileDiff } from '../shared/source-control/review'
-import type { Commit, GitStatus, ResetLoss } from '../shared/source-control/status'
+import type { Commit, GitStatus, ReadStaged, ResetLoss } from '../shared/source-control/status'
 import type { StatusCommandResult } from '../shared/status-report'
 import type { SystemInfo } from '../shared/system-info'
 import type { TerminalAttachResult } from '../shared/terminal'
@@ -284,7 +284,8 @@ export const CONTRACT = {
   gitStageAll: request<[workspacePath: string], true>(),
   gitUnstage: request<[workspacePath: string, file: string], true>(),
   gitUnstageAll: request<[workspacePath: string], true>(),
-  gitCommit: request<[workspacePath: string, message: string], true>(),
+  /** Fails when something else is staged than `read` says. */
+  gitCommit: request<[workspacePath: string, message: string, read?: ReadStaged], true>(),
   gitPush: request<[workspacePath: string], true>(),
   gitPull: request<[workspacePath: string], true>(),
   gitLog: request<[workspacePath: string, limit?: number], Commit[]>(),

@@ -128,7 +128,7 @@ const INPUTS = {
   gitStageAll: args(path),
   gitUnstage: args(path, path),
   gitUnstageAll: args(path),
-  gitCommit: args(path, longText),
+  gitCommit: args(path, longText, maybe(object({ staged: z.array(path), stagedHash: name }))),
   gitPush: args(path),
   gitPull: args(path),
   gitLog: args(path, maybe(number)),

@@ -1,12 +1,12 @@
 import { git } from '../git'
 import { conflictedFiles } from './branches'
 import { comingWith, comingWithMerge, comingWithRebase, refuseToReplace } from './in-the-way'
-import { isMerging, readBranch } from './status'
+import { isMerging, readTracked } from './status'
 import { LEAVING_SUBMODULES, refuseToMoveSubmodules, takesSubmodules } from './submodules'
 
 /** Sends the branch's commits. A branch that has no upstream yet gets one. */
 export async function push(folder: string): Promise<void> {
-  const { head, upstream } = await readBranch(folder)
+  const { head, upstream } = await readTracked(folder)
   if (head === null || upstream !== null) return void (await git(folder, 'push'))
   console.log(
     `[git-push] No upstream for '${head}', setting upstream to ${await newUpstream(folder)}/${head}`,
@@ -43,7 +43,7 @@ export async function pull(folder: string): Promise<void> {
 
 /** Does the rest of `git pull`, which itself would fetch once more, and bring what nobody has looked at. */
 async function takeIn(folder: string): Promise<void> {
-  const { head, hasCommits } = await readBranch(folder)
+  const { head, hasCommits } = await readTracked(folder)
   const upstream = head && (await findUpstream(folder, head))
   // Git says itself what is missing.
   if (!upstream) return void (await git(folder, 'pull'))

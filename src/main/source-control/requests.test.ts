@@ -58,6 +58,28 @@ test('files are staged and unstaged by name, whatever the name, also from a fold
   await expect(ask('gitCommit', folder, 'nothing')).rejects.toThrow('no changes added to commit')
 })
 
+test('a commit takes what was read, or nothing', async () => {
+  for (const name of ['a', 'b', 'c', 'secrets.env']) write(name, name)
+  await ask('gitStage', folder, 'a')
+  const read = await status()
+  const commit = () => ask('gitCommit', folder, 'text', read)
+  git('add', 'b')
+  await expect(commit()).rejects.toThrow('1 more file was staged in the meantime.')
+  git('add', 'secrets.env')
+  await expect(commit()).rejects.toThrow('2 more files were staged in the meantime.')
+  git('reset', '-q', 'b', 'secrets.env')
+  write('a', 'other')
+  git('add', 'a')
+  await expect(commit()).rejects.toThrow('What is staged was changed in the meantime.')
+  write('a', 'a')
+  git('add', 'a')
+  // What isn't staged may change.
+  write('a', 'later')
+  write('d', 'new')
+  await commit()
+  expect(git('show', '--format=%s', '--name-only')).toBe('text\n\na\n')
+})
+
 /** No system takes it as one argument. */
 const LONG = 'é'.repeat(100_000)
 
@@ -95,6 +117,7 @@ test('the status tells apart what git does, from any folder of the repository', 
     branch: 'main',
     modified: ['both', 'late'],
     staged: ['-new', 'both', 'late', 'staged away', 'sub/added'],
+    stagedHash: expect.any(String),
     untracked: ['sub/ unknown '],
     conflicted: [],
     deleted: ['deleted', 'staged away'],

@@ -1,5 +1,5 @@
 import type { WindowRequests } from '../../bridge/types'
-import { git, runGit } from '../git'
+import { git } from '../git'
 import { abortMerge, listBranches, mergeBranch } from './branches'
 import { checkOut } from './checkout'
 import { readHistory, readResetLoss, reset } from './history'
@@ -7,7 +7,7 @@ import { readIdentity } from './identity'
 import { readLooseCommits } from './loose-commits'
 import { asResult, logged } from './outcomes'
 import { pull, push } from './remotes'
-import { onceUnlocked, stage, stageAll, stageResolved, unstage, unstageAll } from './staging'
+import { commit, onceUnlocked, stage, stageAll, stageResolved, unstage, unstageAll } from './staging'
 import { readStatus } from './status'
 
 const HISTORY_LENGTH = 20
@@ -25,9 +25,8 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
   requests.handle('gitStageAll', (_, folder) => done('Git stage all error:', () => stageAll(folder)))
   requests.handle('gitUnstage', (_, folder, file) => done('Git unstage error:', () => unstage(folder, file)))
   requests.handle('gitUnstageAll', (_, folder) => done('Git unstage all error:', () => unstageAll(folder)))
-  requests.handle('gitCommit', (_, folder, message) =>
-    // Systems limit how long an argument may be.
-    done('Git commit error:', () => runGit(folder, ['commit', '--file=-'], { input: message })),
+  requests.handle('gitCommit', (_, folder, message, read) =>
+    done('Git commit error:', () => commit(folder, message, read ?? null)),
   )
   requests.handle('gitPush', (_, folder) => done('Git push error:', () => push(folder)))
   requests.handle('gitPull', (_, folder) => done('Git pull error:', () => pull(folder)))

@@ -1,5 +1,6 @@
+import type { ReadStaged } from '../../shared/source-control/status'
 import { runGit } from '../git'
-import { readStatus } from './status'
+import { readStatus, readTracked } from './status'
 
 /** What stands in a name for bytes that are no text. Nobody can hand those to git. */
 const NO_TEXT = /\ufffd/g
@@ -59,6 +60,24 @@ export async function unstageAll(folder: string): Promise<void> {
   const { staged = [], renamed = [] } = (await readStatus(folder)) ?? {}
   const files = [...staged, ...renamed.map(({ from }) => from)]
   if (files.length > 0) await withFiles(folder, files.map(filePattern), 'reset', '--quiet')
+}
+
+/** Commits what is staged, and nothing that an agent has staged since somebody read it. */
+export async function commit(folder: string, message: string, read: ReadStaged | null): Promise<void> {
+  if (read) {
+    const { staged, stagedHash } = await readTracked(folder)
+    const more = staged.filter(file => !read.staged.includes(file)).length
+    if (stagedHash !== read.stagedHash) throw new Error(describeStagedSince(more))
+  }
+  // Systems limit how long an argument may be.
+  await runGit(folder, ['commit', '--file=-'], { input: message })
+}
+
+function describeStagedSince(files: number): string {
+  if (files === 0) return 'What is staged was changed in the meantime.'
+  return files === 1
+    ? '1 more file was staged in the meantime.'
+    : `${files} more files were staged in the meantime.`
 }
 
 async function withFiles(folder: string, patterns: string[], ...command: string[]): Promise<void> {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { resolve } from 'node:path'
 import type { GitStatus } from '../../shared/source-control/status'
 import { exists } from '../disk/paths'
@@ -30,11 +31,9 @@ export async function isMerging(folder: string): Promise<boolean> {
   return exists(resolve(folder, mark.replace(/\n$/, '')))
 }
 
-export async function readBranch(
-  folder: string,
-): Promise<Pick<ParsedStatus, 'head' | 'hasCommits' | 'upstream'>> {
-  return parseStatus(await git(folder, ...STATUS, '--untracked-files=no'))
-}
+/** All but the files that git doesn't know, for which it would have to look everywhere. */
+export const readTracked = async (folder: string): Promise<ParsedStatus> =>
+  parseStatus(await git(folder, ...STATUS, '--untracked-files=no'))
 
 interface ParsedStatus extends Omit<GitStatus, 'top' | 'branch' | 'isUnpublished' | 'isMerging'> {
   head: string | null
@@ -53,6 +52,7 @@ function parseStatus(output: string): ParsedStatus {
     isCompared: false,
     modified: [],
     staged: [],
+    stagedHash: '',
     untracked: [],
     conflicted: [],
     deleted: [],
@@ -71,8 +71,12 @@ function parseStatus(output: string): ParsedStatus {
     else if (kind === '1') readChange(status, entry, pathIn(entry, 8))
     else if (kind === '2') readRename(status, entry, pathIn(entry, 9), entries[++index]!)
   }
-  return status
+  const staged = [entries.flatMap(entry => STAGED.exec(entry)?.slice(1) ?? []), status.renamed]
+  return { ...status, stagedHash: createHash('sha256').update(JSON.stringify(staged)).digest('hex') }
 }
+
+/** Of a change, what the next commit takes: how the file changes, its mode, its content and its name. */
+const STAGED = /^[12] ([^.]). \S+ \S+ (\S+) \S+ \S+ (.+)$/s
 
 function readHeader(status: ParsedStatus, entry: string): void {
   const [, name, value = ''] = /^# branch\.(\S+) (.*)$/s.exec(entry) ?? []

@@ -8,6 +8,8 @@ export interface GitStatus {
   modified: string[]
   /** What the next commit takes, renamed files under their new names. */
   staged: string[]
+  /** Tells whether what is staged has changed since. */
+  stagedHash: string
   untracked: string[]
   conflicted: string[]
   deleted: string[]
@@ -21,6 +23,9 @@ export interface GitStatus {
   isUnpublished: boolean
   isMerging: boolean
 }
+
+/** What somebody has read of the next commit. */
+export type ReadStaged = Pick<GitStatus, 'staged' | 'stagedHash'>
 
 export const hasCommitsToPush = ({ ahead, isUnpublished }: Pick<GitStatus, 'ahead' | 'isUnpublished'>) =>
   ahead > 0 || isUnpublished

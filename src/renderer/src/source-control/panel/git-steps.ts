@@ -58,12 +58,17 @@ interface CommitOptions {
 /** The folders with a commit under way, for which a repository's hooks may take long. */
 const committing = new Set<string | null>()
 
+/** Commits what is in sight. */
 export async function handleCommit(message: string, { push, onCommitted }: CommitOptions): Promise<void> {
-  if (message.trim() === '' || committing.has(readPanel().folder)) return
+  const { folder, status } = readPanel()
+  if (!status || message.trim() === '' || committing.has(folder)) return
+  const { staged, stagedHash } = status
   await inFolder(
     async folder => {
       committing.add(folder)
-      await window.api.gitCommit(folder, message).finally(() => committing.delete(folder))
+      await window.api
+        .gitCommit(folder, message, { staged, stagedHash })
+        .finally(() => committing.delete(folder))
       onCommitted()
       if (push) await window.api.gitPush(folder)
     },

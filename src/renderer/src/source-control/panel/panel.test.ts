@@ -15,6 +15,7 @@ const STATUS: GitStatus = {
   branch: 'main',
   modified: [],
   staged: [],
+  stagedHash: 'nothing',
   untracked: [],
   conflicted: [],
   deleted: [],
@@ -89,8 +90,12 @@ test('a commit that is asked for twice is made once', async () => {
   const options = { push: false, onCommitted() {} }
   const commits = () => calls.filter(([name]) => name === 'gitCommit')
   showFolder('/a')
+  // Nobody has seen yet what it would take.
+  await handleCommit('Text', options)
+  expect(commits()).toEqual([])
+  await loadFolder()
   await Promise.all([handleCommit('Text', options), handleCommit('Text', options)])
-  expect(commits()).toHaveLength(1)
+  expect(commits()).toEqual([['gitCommit', '/a', 'Text', { staged: [], stagedHash: 'nothing' }]])
   await handleCommit('Next', options)
   expect(commits()).toHaveLength(2)
 })
