@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { TestApplication } from './application'
+import { freePort, TestApplication } from './application'
 import { PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
@@ -38,6 +38,12 @@ const openSession = (name: string) => page.locator(`[data-session-item="${idOf(n
 const shows = (text: string) =>
   page.waitForFunction(text => document.body.textContent.includes(text), {}, text)
 
+async function commitByKeys(): Promise<void> {
+  await page.keyboard.down(PRIMARY)
+  await page.keyboard.press('Enter')
+  await page.keyboard.up(PRIMARY)
+}
+
 async function answer(title: string, button: string): Promise<{ message: string; detail?: string }> {
   let box: { title: string; message: string; detail?: string } | undefined
   await app.until(async () => {
@@ -70,13 +76,21 @@ beforeEach(async () => {
     ...workspace(name),
     ...{ parentWorkspaceId: 'shop', branchName: name, baseBranch: 'main' },
   })
-  const settings = { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
+  const settings = {
+    ...{ showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true },
+    controlApi: { enabled: true, port: await freePort() },
+  }
   const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
   const records = { workspaces: [workspace('shop'), ...AGENTS.map(worktree)], settings }
   writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
   app = await TestApplication.start({
     userData,
-    env: { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_AGENT_SCRIPT: inHome('script.mjs') },
+    env: {
+      HOME: home,
+      ORVANE_HOME: inHome('.orvane'),
+      CLAUDE_CONFIG_DIR: '',
+      ORVANE_AGENT_SCRIPT: inHome('script.mjs'),
+    },
   })
   page = await app.page()
 })
@@ -213,9 +227,7 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
   await shows('All conflicts resolved!')
   await page.focus('textarea[aria-label="Commit message"]')
   await page.keyboard.type('merged')
-  await page.keyboard.down(PRIMARY)
-  await page.keyboard.press('Enter')
-  await page.keyboard.up(PRIMARY)
+  await commitByKeys()
   await shows('No changes')
   expect(git('shop', 'log', '-1', '--format=%s %p').trim().split(' ')).toHaveLength(3)
 
@@ -223,6 +235,35 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
   commits = -1
   await working
   expect(git('three', 'rev-list', '--count', 'main..three').trim()).toBe(String(made))
+})
+
+test('whatever agents show and stage meanwhile, a commit takes what was read, where it was read', async () => {
+  for (const name of AGENTS.slice(0, 2)) {
+    write(name, 'new', name)
+    git(name, 'add', 'new')
+  }
+  await openSession('one')
+  await press('Source Control')
+  await named('Commit (1)')
+  await page.keyboard.type('Of one')
+  // Nobody counts as writing any more who turns to a button.
+  await press('Refresh')
+
+  const { url, token } = JSON.parse(readFileSync(inHome('.orvane/control-api.json'), 'utf8'))
+  const headers = { authorization: `Bearer ${token}` }
+  await fetch(`${url}/v1/sessions/${idOf('two')}/focus`, { method: 'POST', headers })
+  await shows('An agent has something to show in “agent two”.')
+  write('one', 'secrets', '')
+  git('one', 'add', 'secrets')
+  await press('Commit (1)')
+  await shows('1 more file was staged in the meantime.')
+  await press('Unstage: secrets')
+  await named('Commit (1)')
+  await page.focus('textarea[aria-label="Commit message"]')
+  await commitByKeys()
+  await named('Commit (0)')
+  const last = (name: string) => git(name, 'log', 'main..', '--format=%s', '--name-only')
+  expect([last('one'), last('two')]).toEqual(['Of one\n\nnew\n', ''])
 })
 
 /** Signs in once the person has entered the code, which the file "confirmed" stands for. */

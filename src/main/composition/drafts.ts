@@ -20,13 +20,15 @@ export function composeDrafts({
 
   const idsIn = (key: 'inbox' | 'checklists' | 'autocrons') => (store.get(key) ?? []).map(({ id }) => id)
   const sessionIds = () => storedSessionIds(store)
+  const workspaceIds = () => storedWorkspaces(store).map(({ id }) => id)
   const owners: DraftOwners = {
     chat: sessionIds,
     thread: sessionIds,
     answer: sessionIds,
     waiting: sessionIds,
     typed: sessionIds,
-    review: () => storedWorkspaces(store).map(({ id }) => id),
+    review: workspaceIds,
+    commit: () => [NEW_OWNER, ...workspaceIds()],
     inbox: () => idsIn('inbox'),
     checklist: () => [NEW_OWNER, ...idsIn('checklists')],
     job: () => [NEW_OWNER, ...idsIn('autocrons')],

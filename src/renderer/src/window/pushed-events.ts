@@ -23,6 +23,7 @@ import { useDocPanes } from '../model/split/doc-panes'
 import { removeFromSplit } from '../model/split/split'
 import { revealLoop } from '../model/tabs/loop-tab'
 import { closePageTab } from '../model/tabs/page-tabs'
+import { dialogInFront, isCovered } from '../ui/layers/keyboard'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { showToast } from '../ui/notices/toast'
 import { handleTerminalZoom } from './terminal-zoom'
@@ -115,7 +116,7 @@ function endWriting({ target }: MouseEvent): void {
   if (isButton) lastWroteAt = Number.NEGATIVE_INFINITY
 }
 
-/** Who is writing goes on, and turns to the session when they want to. */
+/** Who is writing, or has something open over the window, goes on, and turns to the session when they want to. */
 function offerToShow({ workspaceId, sessionId }: ControlApiSessionEvent & { sessionId: string }): void {
   const name = findSession(readModel().workspaces, sessionId)?.session.name
   if (name === undefined || onScreenSessionIds(readModel()).includes(sessionId)) return
@@ -130,8 +131,8 @@ function showForControlApi(event: ControlApiSessionEvent): void {
   const isShown = event.type === 'focus' || (event.type === 'opened' && event.session && event.focus)
   if (!isShown) return
   const isAskedFor = event.type === 'focus' && event.terminal !== undefined
-  const isWriting = performance.now() - lastWroteAt < WRITING_PAUSE_MS
-  if (isWriting && !isAskedFor) offerToShow(event)
+  const hasInHand = isCovered() || dialogInFront() || performance.now() - lastWroteAt < WRITING_PAUSE_MS
+  if (hasInHand && !isAskedFor) offerToShow(event)
   else bringOnScreen(event)
 }
 

@@ -1,15 +1,17 @@
 import { ArrowDown, ArrowUp, GitBranch, GitCommitHorizontal, RefreshCw, Upload, X } from 'lucide-react'
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import { joinTexts, NEW_OWNER } from '../../../../shared/drafts'
 import { findWorkspace } from '../../../../shared/records/lists'
 import { hasCommitsToPush } from '../../../../shared/source-control/status'
-import { useWindow } from '../../model/model'
+import { readModel } from '../../model/model'
 import { viewedWorkspaceId } from '../../model/on-screen'
 import { Button, IconButton } from '../../ui/button'
-import { readDraftText, useDraftText } from '../../ui/drafts'
+import { readDraftText, useDraftText, writeDraftText } from '../../ui/drafts'
 import { TextArea } from '../../ui/field'
 import { Dialog } from '../../ui/layers/dialog'
 import { isMac } from '../../ui/mac'
 import { GitHubMark } from '../../ui/marks/github-mark'
+import { useOnePress } from '../../ui/one-press'
 import { Banner } from '../../ui/places'
 import { ChangedFiles } from './changed-files'
 import styles from './git-panel.module.css'
@@ -18,25 +20,24 @@ import { GitHubSection } from './github-section'
 import { checkGitHubAuth } from './github-steps'
 import { changePanel, closeSourceControl, loadFolder, showFolder, usePanel } from './panel-state'
 
-/** The changes in the folder of the workspace in view, and all that git and GitHub do with them. */
+/** The changes in the folder of a workspace, and all that git and GitHub do with them. */
 export function GitPanel() {
-  const isOpen = usePanel(panel => panel.isOpen)
-  const folder = useWindow(model => findWorkspace(model.workspaces, viewedWorkspaceId(model))?.path ?? null)
-  useEffect(() => {
-    if (!isOpen) return
-    showFolder(folder)
-    void loadFolder()
-    void checkGitHubAuth()
-  }, [isOpen, folder])
-  return isOpen && <OpenPanel />
+  return usePanel(panel => panel.isOpen) && <OpenPanel />
 }
 
+/** It stays with the workspace that was in view when it was opened, whatever agents show meanwhile. */
 function OpenPanel() {
+  const [workspace] = useState(() => findWorkspace(readModel().workspaces, viewedWorkspaceId(readModel())))
+  useEffect(() => {
+    showFolder(workspace?.path ?? null)
+    void loadFolder()
+    void checkGitHubAuth()
+  }, [workspace])
   const error = usePanel(panel => panel.error)
   const showsGitHub = usePanel(panel => panel.showsGitHub)
   return (
     <Dialog label="Source Control" isAtEdge className={styles.panel} onDismiss={closeSourceControl}>
-      <Head />
+      <Head project={workspace?.name} />
       <div className={styles.body}>
         {showsGitHub && <GitHubSection />}
         {error !== null && (
@@ -47,14 +48,14 @@ function OpenPanel() {
           </section>
         )}
         <BranchBlock />
-        <CommitBox />
+        <CommitBox workspaceId={workspace?.id} />
         <ChangedFiles />
       </div>
     </Dialog>
   )
 }
 
-function Head() {
+function Head({ project }: { project: string | undefined }) {
   const isBusy = usePanel(panel => panel.busy > 0)
   const showsGitHub = usePanel(panel => panel.showsGitHub)
   return (
@@ -62,6 +63,9 @@ function Head() {
       <h2 className={styles.title}>
         <GitBranch size={16} />
         Source Control
+        <span className={`truncate ${styles.project}`} title={project}>
+          {project}
+        </span>
       </h2>
       <IconButton
         title="GitHub"
@@ -116,11 +120,19 @@ function BranchBlock() {
   )
 }
 
-/** It stays when the person goes to another folder. */
-const MESSAGE_PLACE = 'commit:new'
+/** A message belongs to its workspace. One that was written without any belongs to the next. */
+function messagePlace(workspaceId = NEW_OWNER): string {
+  const [place, loose] = [`commit:${workspaceId}`, `commit:${NEW_OWNER}`]
+  if (place !== loose && readDraftText(loose) !== '') {
+    writeDraftText(place, joinTexts(readDraftText(place), readDraftText(loose)))
+    writeDraftText(loose, '')
+  }
+  return place
+}
 
-function CommitBox() {
-  const [message, write] = useDraftText(MESSAGE_PLACE)
+function CommitBox({ workspaceId }: { workspaceId: string | undefined }) {
+  const [place] = useState(() => messagePlace(workspaceId))
+  const [message, write] = useDraftText(place)
   const field = useRef<HTMLTextAreaElement>(null)
   const staged = usePanel(panel => panel.status?.staged.length ?? 0)
   const isBusy = usePanel(panel => panel.busy > 0)
@@ -133,7 +145,7 @@ function CommitBox() {
     void handleCommit(message, {
       push,
       // The next message may have been begun meanwhile.
-      onCommitted: () => readDraftText(MESSAGE_PLACE) === message && write(''),
+      onCommitted: () => readDraftText(place) === message && write(''),
     })
   }
   return (
@@ -151,7 +163,7 @@ function CommitBox() {
           commit(false)
         }}
       />
-      <div className={styles.pair}>
+      <div className={styles.pair} {...useOnePress<HTMLDivElement>()}>
         <Button
           kind={isOff ? 'plain' : 'primary'}
           icon={<GitCommitHorizontal size={14} />}
