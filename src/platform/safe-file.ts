@@ -13,6 +13,7 @@ import {
 } from 'node:fs'
 import { link, open, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { refuseIfTakenOver } from './one-computer'
 
 /** A disk that is asked for more all the time holds up everybody who writes. */
 const FLUSH_DELAY_MS = 10_000
@@ -48,6 +49,7 @@ export class SafeFile {
   }
 
   write(text: string): void {
+    refuseIfTakenOver()
     const temporary = `${this.path}.${process.pid}.tmp`
     try {
       writeFileSync(temporary, text, { mode: 0o600 })
@@ -66,6 +68,7 @@ export class SafeFile {
    * call must have ended before the next.
    */
   async writeAside(text: string): Promise<void> {
+    refuseIfTakenOver()
     const temporary = `${this.path}.${process.pid}.tmp`
     try {
       await writeFile(temporary, text, { mode: 0o600 })

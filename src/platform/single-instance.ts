@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { CannotStart, systemReason } from './cannot-start'
 import { keepTemporary } from './kept-temporary'
+import { holdFolder, refuseBesideAnother } from './one-computer'
 
 /** Systems cut a socket's path off at some hundred bytes. */
 const MAX_SOCKET_PATH = 100
@@ -33,12 +34,19 @@ export async function claimSingleInstance(
   running: RunningInstance,
 ): Promise<RunningBuild | null> {
   const path = socketPath(folder)
+  const first = await tellRunning(path)
+  if (typeof first === 'object') return first
+  refuseBesideAnother(folder)
   let hasRemoved = false
   for (;;) {
     const server = await listen(path, running)
     server?.unref()
     if (server && (!hasRemoved || (await staysInPlace(path)))) {
-      process.once('exit', () => server.close())
+      const hold = holdFolder(folder)
+      process.once('exit', () => {
+        // This removes whatever socket lies there.
+        if (hold.release()) server.close()
+      })
       keepTemporary(() => [path])
       return null
     }

@@ -1,4 +1,5 @@
 import type { MessageBoxOptions } from '../../platform/dialogs'
+import { takenOver } from '../../platform/one-computer'
 import { fixPath } from '../login-shell/fix-path'
 import { lostRecordsNotice } from '../records/lost-records'
 import { SaveFailures } from '../records/save-failures'
@@ -19,6 +20,10 @@ export async function startUp(services: Services): Promise<void> {
   store.on('saved', error => failures.heard('records', error))
   terminals.scrollback.on('saved', error => failures.heard('histories', error))
   drafts.on('saved', error => failures.heard('drafts', error))
+  desktop.power.on('resume', () => {
+    const lost = takenOver()
+    if (lost) failures.heard('records', lost)
+  })
 
   await fixPath(app.system)
   const lost = readWhatIsStored(services)

@@ -1,5 +1,6 @@
 import { NO_SPACE } from '../../platform/cannot-start'
 import type { MessageBoxOptions } from '../../platform/dialogs'
+import { TakenOver } from '../../platform/one-computer'
 
 /**
  * Tells the person when something can't be saved: once, and again only after everything could be saved meanwhile. Saving is
@@ -7,6 +8,7 @@ import type { MessageBoxOptions } from '../../platform/dialogs'
  */
 export class SaveFailures {
   private readonly failing = new Set<string>()
+  private isTakenOver = false
 
   constructor(private readonly tell: (notice: MessageBoxOptions) => void) {}
 
@@ -16,13 +18,25 @@ export class SaveFailures {
       this.failing.delete(kind)
       return
     }
-    if (this.failing.size === 0) this.tell(saveFailureNotice(error))
+    const isNews = error instanceof TakenOver && !this.isTakenOver
+    this.isTakenOver ||= isNews
+    if (this.failing.size === 0 || isNews) this.tell(saveFailureNotice(error))
     if (!this.failing.has(kind)) console.error(`[records] The ${kind} can't be saved:`, error)
     this.failing.add(kind)
   }
 }
 
-function saveFailureNotice({ code, message }: NodeJS.ErrnoException): MessageBoxOptions {
+function saveFailureNotice(error: NodeJS.ErrnoException): MessageBoxOptions {
+  const { code, message } = error
+  if (error instanceof TakenOver) {
+    return {
+      type: 'warning',
+      title: 'Started Elsewhere',
+      message,
+      detail: 'Here, nothing is saved any more. Your terminals go on until you quit.',
+      buttons: ['OK'],
+    }
+  }
   const isFull = NO_SPACE.includes(code ?? '')
   return {
     type: 'error',

@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import { refuseIfTakenOver, takenOver } from '../../../platform/one-computer'
 import { timeInName } from '../../../platform/safe-file'
 import type { TerminalMirror } from '../mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal-manager'
@@ -110,7 +111,7 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
     this.taken.delete(id)
     this.untouched.delete(id)
     const file = this.fileOf(id)
-    if (file) for (const name of [file, `${file}.tmp`]) removeFile(name)
+    if (file && !takenOver()) for (const name of [file, `${file}.tmp`]) removeFile(name)
   }
 
   /** Deletes the files of sessions that are gone. */
@@ -143,6 +144,7 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
   private async save(): Promise<void> {
     if (this.dirty.size === 0) return
     try {
+      refuseIfTakenOver()
       mkdirSync(this.folder, { recursive: true, mode: 0o700 })
     } catch (error) {
       this.emit('saved', error as Error)
