@@ -143,6 +143,22 @@ test('a start that goes no further says why in a window', async () => {
   rmSync(folder, { recursive: true, maxRetries: 10 })
 })
 
+test('a start without a browser says why in the log, and by a notification', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  writeFileSync(join(folder, 'notify-send'), `#!/bin/sh\necho "$@" > "${folder}/shown"\n`, { mode: 0o755 })
+  const start = startInVain(folder, {
+    ORVANE_BROWSER: '/missing',
+    ORVANE_TEST_HEADLESS: '',
+    DISPLAY: ':0',
+    PATH: `${folder}:${process.env.PATH}`,
+  })
+  await expect(start).rejects.toMatchObject({ code: 1 })
+  for (const file of ['orvane.log', 'shown']) {
+    expect(readFileSync(join(folder, file), 'utf8')).toContain('ORVANE_BROWSER names no program: /missing')
+  }
+  rmSync(folder, { recursive: true, maxRetries: 10 })
+})
+
 test('a folder is found, made and chosen with the keyboard alone', async () => {
   const home = newHome()
   for (const name of ['attic', 'work/notes', 'work/shop']) mkdirSync(join(home, name), { recursive: true })

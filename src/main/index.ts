@@ -6,7 +6,7 @@ import { CannotStart, NoBrowser } from '../platform/cannot-start'
 import { Desktop } from '../platform/desktop'
 import { logToFile } from '../platform/log-file'
 import { claimSingleInstance } from '../platform/single-instance'
-import { tellInWindow } from '../platform/tell-in-window'
+import { tellByNotification, tellInWindow } from '../platform/tell-in-window'
 import type { MainProcess } from './composition/compose'
 import { inTime } from './disk/in-time'
 import { feedbackFacts } from './feedback/facts'
@@ -99,9 +99,9 @@ async function leaveItTo({ version, builtFrom }: Pick<BuildFacts, 'version' | 'b
 async function giveUp(error: unknown): Promise<never> {
   if (error instanceof CannotStart) {
     terminal.error(error.message)
-    if (!(error instanceof NoBrowser)) {
-      await tellInWindow(app, { type: 'error', message: 'Orvane could not start', detail: error.message })
-    }
+    if (console !== terminal) console.error('[application] Orvane could not start:', error.message)
+    const message = { type: 'error', message: 'Orvane could not start', detail: error.message } as const
+    await (error instanceof NoBrowser ? tellByNotification : tellInWindow)(app, message)
   } else {
     terminal.error(error)
     if (console !== terminal) console.error(error)

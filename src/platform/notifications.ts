@@ -112,4 +112,4 @@ function run(window: AppWindow, expression: string): void {
 }
 
 /** Desktops read tags in a notification's text. */
-const asMarkup = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+export const asMarkup = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
