@@ -1,5 +1,5 @@
 // Plain JavaScript, because the set-up scripts use it before anything is built.
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, delimiter, isAbsolute, join } from 'node:path'
 
@@ -21,10 +21,11 @@ const COMMANDS = [
   'brave-browser',
 ]
 const FOLDERS_OFTEN_MISSING_IN_PATH = ['/usr/bin', '/usr/local/bin', '/snap/bin', '/opt/homebrew/bin']
+const LONGEST_SCRIPT = 100_000
 
 export function findBrowser(env = process.env, platform = process.platform, usedBefore = undefined) {
   const folders = [...(env.PATH ?? '').split(delimiter).filter(isAbsolute), ...FOLDERS_OFTEN_MISSING_IN_PATH]
-  const onPath = command => folders.map(folder => join(folder, command)).find(isProgram)
+  const programs = command => folders.map(folder => join(folder, command)).filter(isProgram)
 
   const wanted = env.ORVANE_BROWSER
   if (wanted?.includes('/')) {
@@ -32,7 +33,7 @@ export function findBrowser(env = process.env, platform = process.platform, used
     const inside = join(wanted, 'Contents', 'MacOS', basename(wanted, '.app'))
     return [wanted, inside].find(isProgram)
   }
-  if (wanted) return onPath(wanted)
+  if (wanted) return programs(wanted)[0]
 
   if (platform === 'darwin') {
     if (usedBefore && isProgram(usedBefore)) return usedBefore
@@ -43,11 +44,18 @@ export function findBrowser(env = process.env, platform = process.platform, used
     const found = places.find(isProgram)
     if (found) return found
   }
-  for (const command of COMMANDS) {
-    const found = onPath(command)
-    if (found) return found
-  }
-  return undefined
+  const found = COMMANDS.flatMap(programs)
+  return found.find(program => !snapOf(program)) ?? found[0]
+}
+
+/**
+ * The snap that a program belongs to. It sees neither hidden folders nor the system's temporary one. Its command is a link to
+ * "snap", so the path tells; Ubuntu also has a script that calls it.
+ */
+export function snapOf(program) {
+  const isScript = () => statSync(program, { throwIfNoEntry: false })?.size < LONGEST_SCRIPT
+  const text = program.startsWith('/snap/') ? program : isScript() ? readFileSync(program, 'latin1') : ''
+  return /\/snap\/bin\/([\w-]+)/.exec(text)?.[1]
 }
 
 export function missingBrowserMessage(env = process.env, platform = process.platform) {

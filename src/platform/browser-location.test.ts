@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { findBrowser, missingBrowserMessage } from './browser-location'
+import { findBrowser, missingBrowserMessage, snapOf } from './browser-location'
 
 let folder: string
 const program = (name: string, mode = 0o755) => {
@@ -38,6 +38,14 @@ test('a browser on the PATH is found; folders and files that cannot run are pass
   const chromium = program('c/chromium')
   const PATH = ['a', 'b', 'c'].map(name => join(folder, name)).join(':')
   expect(findBrowser({ PATH }, 'linux')).toBe(chromium)
+})
+
+test('one from a snap comes after all others', () => {
+  const script = program('a/chromium')
+  writeFileSync(script, '#!/bin/sh\nexec /snap/bin/chromium "$@"\n')
+  expect(snapOf(script)).toBe('chromium')
+  const other = program('b/chromium')
+  expect(findBrowser({ PATH: `${folder}/a:${folder}/b` }, 'linux')).toBe(other)
 })
 
 test("on macOS an application of the person's own comes before a command", () => {

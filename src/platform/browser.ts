@@ -78,6 +78,8 @@ export class Browser {
   readonly devtools: DevtoolsSession
   private isClosing = false
   private firstWindow: Promise<{ targetId: string }> | undefined
+  /** A browser from a snap has a temporary folder of its own, where nothing can be seen. */
+  private meetingPlace: string[] = []
   /** Programs that ask the running browser for a window. */
   private readonly requests = new Set<ChildProcess>()
 
@@ -110,7 +112,7 @@ export class Browser {
   /** False when something has deleted the place where it hears of new windows: whoever asked would become a browser. */
   get canBeAsked(): boolean {
     if (this.options.headless) return true
-    return meetingPlace(this.options.profileFolder).every(path => lstatSync(path, { throwIfNoEntry: false }))
+    return this.meetingPlace.every(isThere)
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
@@ -152,6 +154,7 @@ export class Browser {
     failed.catch(() => {})
     const browser = new Browser(options, child, failed, firstWindow)
     await browser.begin(browser.devtools.send('Target.setDiscoverTargets', { discover: true }))
+    browser.meetingPlace = meetingPlace(options.profileFolder).filter(isThere)
     return browser
   }
 
@@ -257,6 +260,8 @@ function release(profileFolder: string): void {
   rmSync(lockOf(profileFolder), { force: true })
   removeMeetingPlace(profileFolder)
 }
+
+const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined
 
 /** The browser's own lock: a link to the name of the machine and its process id. */
 const lockOf = (profileFolder: string) => join(profileFolder, 'SingletonLock')

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Minimising } from './app-window'
 import type { Application } from './application'
@@ -144,7 +144,7 @@ export class Desktop {
   }
 }
 
-const profileIn = (folder: string) => join(folder, 'browser')
+export const profileIn = (folder: string) => join(folder, 'browser')
 
 const ownBrowser = (app: Application, folder: string) =>
   findBrowser(process.env, app.system, profileOwner(profileIn(folder)))
@@ -171,7 +171,7 @@ async function startBrowser(
   prepareProfile(profileFolder, program, !app.isMac)
   return Browser.start({
     program,
-    profileFolder,
+    profileFolder: realpathSync(profileFolder),
     withWindow,
     headless: isHidden || hasNoScreen(app),
     devtoolsPort: app.isTest ? process.env.ORVANE_TEST_DEVTOOLS_PORT : undefined,
