@@ -91,6 +91,7 @@ test('each program gets a text as it takes it', () => {
 
   expect(piecesOf('opencode', 'short')).toEqual([['keys', 'short']])
   expect(piecesOf('opencode', 'x'.repeat(201))).toEqual([['paste', 'x'.repeat(201)]])
+  expect(piecesOf('opencode', 'cafe\u0301')).toEqual([['paste', 'cafe\u0301']])
   expect(piecesOf('opencode', '!ls\t-l')).toEqual([
     ['keys', '!'],
     ['paste', 'ls\t-l'],

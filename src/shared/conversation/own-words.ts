@@ -1,3 +1,4 @@
+import { cleanTerminalText } from '../text/terminal-input'
 import { type ConversationTurn, INTERRUPTED_TEXT } from './turns'
 
 /** What the person wrote in a turn, without the marks of interruptions. */
@@ -8,14 +9,27 @@ export function userTurnWords({ role, parts }: ConversationTurn): string {
     .join('\n\n')
 }
 
+/**
+ * The same for a message and for what its agent wrote down of it: that may have other blanks, accents joined to their letters, and
+ * nothing without a width. `api-inputs.json` keeps hashes of it.
+ */
+export const foldWords = (text: string) =>
+  cleanTerminalText(text)
+    .normalize('NFC')
+    .replace(/\p{Cf}/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+export const sameWords = (a: string, b: string) => foldWords(a) === foldWords(b)
+
 /** The clocks of a page, of Orvane and of an agent may differ. */
 const CLOCK_SKEW_MS = 10_000
 
 /** Whether a message has been in the conversation since it was sent. */
 export function isWritten(text: string, sentAt: number, turns: readonly ConversationTurn[]): boolean {
   return turns.some(turn => {
-    if (turn.role !== 'user' || userTurnWords(turn).trim() !== text.trim()) return false
-    return turn.ts === null || Date.parse(turn.ts) >= sentAt - CLOCK_SKEW_MS
+    const isLater = turn.ts === null || Date.parse(turn.ts) >= sentAt - CLOCK_SKEW_MS
+    return turn.role === 'user' && isLater && sameWords(userTurnWords(turn), text)
   })
 }
 

@@ -1,4 +1,4 @@
-import { isCommandText, isPersonTurn, onlyInterruptMarker, userTurnWords } from './own-words'
+import { isCommandText, isPersonTurn, onlyInterruptMarker, sameWords, userTurnWords } from './own-words'
 import type { ConversationTurn } from './turns'
 
 /*
@@ -15,9 +15,6 @@ export interface ReturnedPrompt {
   /** While it isn't known: the start of the person's last turn before it. */
   after?: string | null
 }
-
-const sameWords = (a: string, b: string) => foldSpace(a) === foldSpace(b)
-const foldSpace = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 /** Words for the agent that the person wrote here. */
 export const isPrompt = (turn: ConversationTurn) =>

@@ -10,6 +10,8 @@ const PANEL_EDGE = '┃'
 const SHELL_STATUS = /^\s*Shell\s*$/
 /** A longer line would take seconds as keys. */
 const LONGEST_TYPED = 200
+/** Typed, accents and the like move to the end of the text (seen in 1.19.5). */
+const HAS_LOOSE_SIGNS = /[\p{M}\p{Cf}]/u
 /** Begins a command to run, if it is typed. */
 const SHELL_KEY = '!'
 
@@ -52,8 +54,9 @@ export function hasCursorInOpencodeComposer(screen: TerminalScreen): boolean {
 }
 
 export function opencodePieces(text: string): TextPiece[] {
-  if (!text.startsWith(SHELL_KEY)) return asKeysOrPaste(withoutList(text), LONGEST_TYPED)
-  return [{ text: SHELL_KEY, as: 'keys' }, ...asKeysOrPaste(text.slice(1), LONGEST_TYPED)]
+  const longest = HAS_LOOSE_SIGNS.test(text) ? 0 : LONGEST_TYPED
+  if (!text.startsWith(SHELL_KEY)) return asKeysOrPaste(withoutList(text), longest)
+  return [{ text: SHELL_KEY, as: 'keys' }, ...asKeysOrPaste(text.slice(1), longest)]
 }
 
 /** The composer is a panel that a half-block row closes; notices and questions stand in panels without that row. */

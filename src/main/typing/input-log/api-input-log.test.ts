@@ -25,6 +25,7 @@ const noName = () => undefined
 
 test.each([
   ['the same words', 'a\tb\r\n\x1b c', [said('a b  c')], [true]],
+  ['as its agent writes them', 'Cafe\u0301\t\u200bis shut', [said('Caf\u00e9    is shut')], [true]],
   ['other words', 'a', [said('b')], [false]],
   ['twice the same', 'a', [said('a'), said('a')], [true, false]],
   ['a clock that is behind', 'a', [said('a', -3000), said('a', -1500)], [false, true]],

@@ -1,8 +1,8 @@
 import { SafeFile } from '../../../platform/safe-file'
+import { foldWords } from '../../../shared/conversation/own-words'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
-import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import { isRecord } from '../../disk/json-record'
-import { type ApiInput, inputHash, markApiTurns, type NameOf, normaliseWords } from './mark-api-turns'
+import { type ApiInput, inputHash, markApiTurns, type NameOf } from './mark-api-turns'
 
 const MAX_PER_SESSION = 200
 const SAVE_DELAY_MS = 500
@@ -43,12 +43,11 @@ export class ApiInputLog {
   }
 
   note(sessionId: string, text: string, origin: InputOrigin, at = this.now()): void {
-    const clean = cleanTerminalText(text)
-    if (normaliseWords(clean) === '') return
+    if (foldWords(text) === '') return
     const { callerId, callerName, client } = origin
     const isOther = callerId !== sessionId
     const input: ApiInput = {
-      h: inputHash(clean),
+      h: inputHash(text),
       at,
       ...(callerId && isOther && { from: callerId }),
       ...(callerName && isOther && { fromName: callerName.slice(0, MAX_NAME_CHARACTERS) }),

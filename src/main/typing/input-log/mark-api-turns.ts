@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { foldWords } from '../../../shared/conversation/own-words'
 import { type ConversationTurn, INTERRUPTED_TEXT, type TurnVia } from '../../../shared/conversation/turns'
 
 /** A text that was typed and sent through the control API. */
@@ -26,13 +27,9 @@ const CLOCK_SKEW_MS = 2000
 const WHOLE_PASTE =
   /^\s*<pasted_content id="([0-9a-f]{1,64})">\r?\n([\s\S]*)\r?\n<\/pasted_content id="\1">\s*$/
 
-export function normaliseWords(text: string): string {
-  return text.replace(/\s+/g, ' ').trim()
-}
-
 /** Equal for texts of the same words. */
 export function inputHash(text: string): string {
-  return createHash('sha256').update(normaliseWords(text)).digest('hex').slice(0, 32)
+  return createHash('sha256').update(foldWords(text)).digest('hex').slice(0, 32)
 }
 
 /** Marks the turns that were typed through the control API. Each input marks one turn at most, the oldest first. */
@@ -74,7 +71,7 @@ function turnHash(turn: ConversationTurn): string | null {
   const known = turnHashes.get(turn)
   if (known !== undefined) return known
   const words = turnWords(turn)
-  const hash = normaliseWords(words) === '' ? null : inputHash(words)
+  const hash = foldWords(words) === '' ? null : inputHash(words)
   turnHashes.set(turn, hash)
   return hash
 }

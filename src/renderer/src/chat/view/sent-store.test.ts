@@ -34,6 +34,16 @@ test.each([
   expect(idsLeft([sent(1, 'Yes ')], snapshot)).toEqual(left)
 })
 
+test.each([
+  ['a tab', 'Name\tAge', 'Name    Age'],
+  ['an accent of its own', 'Open cafe\u0301.png', 'Open caf\u00e9.png'],
+  ['a character without width', 'zero\u200bwidth', 'zerowidth'],
+  ['what would be a key', 'new\fpage', 'newpage'],
+])('a message with %s has arrived when its agent has written it down', (_, text, words) => {
+  expect(idsLeft([sent(1, text)], written([turn(words, 1)]))).toEqual([])
+  expect(idsLeft([sent(1, text)], written([], [{ id: 'q1', text: words }]))).toEqual([])
+})
+
 test('one message that arrives takes no other with the same words along', () => {
   const first = written([turn('Yes', 1)])
   const left = stillOnTheirWay([sent(1, 'Yes'), sent(2, 'Yes')], first, SENT_AT + 1000)

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { SendResult } from '../../../../shared/conversation/chat-result'
-import { isCommandText, isWritten } from '../../../../shared/conversation/own-words'
+import { isCommandText, isWritten, sameWords } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 
 /** An agent that is at work may take it up only after its next step. */
@@ -132,7 +132,7 @@ export function stillOnTheirWay(
 function placesIn({ queued, unsent, turns, totalTurns }: Written) {
   const waiting = [...queued, ...unsent].map(({ id, text }) => ({
     name: id,
-    holds: (message: SentMessage) => text.trim() === message.text.trim(),
+    holds: (message: SentMessage) => sameWords(text, message.text),
   }))
   const written = turns.flatMap((turn, index) =>
     turn.role === 'user'
