@@ -65,6 +65,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
     ownState: id => status.activities.ownState(id),
     isShellInFront: id => status.activities.isShellInFront(id),
     inputRefusal: remote.inputRefusal,
+    reachesHost: remote.reachesHost,
     hasAgentEnded: remote.hasAgentEnded,
     resolveAlias: agents.tracker.resolveAlias,
     openFork: hands.forks.openFork,

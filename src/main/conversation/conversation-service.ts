@@ -75,7 +75,7 @@ export class ConversationService {
     this.commands = new Commands(deps)
     this.drafts = new DraftMoves(mirror, this.agents, this.watches, deps.typing, deps.keeper)
     this.stops = new Stops(mirror, this.agents, this.watches)
-    this.answers = new PromptAnswers(mirror, this.agents, this.watches, cards)
+    this.answers = new PromptAnswers(deps, this.agents, this.watches, cards)
     this.files = new SessionFiles(deps, this.transcripts)
     this.background = new Background(deps.reader, this.agents, this.watches, this.transcripts)
     this.briefs = new ThreadBriefs(deps, this.transcripts)

@@ -56,6 +56,8 @@ export interface ConversationDependencies {
   isShellInFront(id: string): boolean
   /** Why nothing may be typed into the session now, as a sentence. */
   inputRefusal?: (id: string) => string | null
+  /** Whether what was just typed reaches the session's machine. */
+  reachesHost?: (id: string) => Promise<boolean>
   /** The session's agent is gone from another machine, though its screen may still stand here. */
   hasAgentEnded?: (id: string) => boolean
   resolveAlias(name: string): string | undefined

@@ -66,6 +66,72 @@ test('a card stays as it was while the highlight moves to its answer', async () 
   await eventually(() => expect(heard()).toEqual([3]))
 })
 
+test.each(['claude', 'codex'] as const)(
+  'while %s hasn’t reacted to an answer, no other one is typed, and a lost key keeps none away for good',
+  async agent => {
+    const { chats, open, host } = startChats()
+    const ask = `hear(await agent.choose('permission', { command: 'git push' }))`
+    const { id, heard, keys, shows } = await open(
+      agent,
+      `await agent.draft(); agent.putBack(''); ${ask}; ${ask}`,
+    )
+    const answer = async (optionIndex: number) => {
+      const { signature } = (await chats.getConversation(id)).prompt!
+      return chats.answerPrompt(id, { signature, optionIndex })
+    }
+    const notReacted = { status: 'rejected', message: 'The agent has not reacted to your last answer yet.' }
+    host.writeInput(id, 'x')
+    await shows({ prompt: { kind: 'permission', answerable: true } })
+
+    // The shell would take the terminal back from an agent that was stopped.
+    const pids = [host.shellPid(id)!, (await host.foregroundAgent(id)).pid!]
+    for (const pid of pids) process.kill(pid, 'SIGSTOP')
+    expect(await answer(1)).toMatchObject(notReacted)
+    expect(await answer(0)).toMatchObject(notReacted)
+    for (const pid of pids.toReversed()) process.kill(pid, 'SIGCONT')
+    await eventually(async () => expect(await answer(0)).toEqual({ status: 'answered' }))
+    await eventually(() => expect(heard()).toEqual([0]))
+
+    await eventually(async () => {
+      const { options } = (await chats.getConversation(id)).prompt!
+      expect(options.findIndex(({ selected }) => selected)).toBe(0)
+    })
+    const typedBefore = keys().length
+    vi.spyOn(host, 'writeInput').mockReturnValueOnce(true)
+    expect(await answer(1)).toMatchObject(notReacted)
+    await eventually(async () => expect(await answer(1)).toEqual({ status: 'answered' }))
+    await eventually(() => expect(heard()).toEqual([0, 1]))
+    expect(keys().slice(typedBefore)).toBe('\x1b[B\x1b[A\x1b[B\r')
+  },
+)
+
+test('an answer that its host is not heard of stays on its card until the host answers', async () => {
+  let isSilent = false
+  const { chats, open, host } = startChats({
+    inputRefusal: () => (isSilent ? 'The host does not answer.' : null),
+    reachesHost: async () => {
+      isSilent = true
+      return false
+    },
+  })
+  const ask = `hear(await agent.choose('permission', { command: 'git push' }))`
+  const { id, heard, shows } = await open(
+    'claude',
+    `await agent.draft(); agent.putBack(''); ${ask}; await agent.message()`,
+  )
+  host.writeInput(id, 'x')
+  await shows({ prompt: { kind: 'permission' } })
+  const { signature } = (await chats.getConversation(id)).prompt!
+  const message = "“Yes” may still arrive: the host doesn't answer."
+  for (const optionIndex of [0, 1]) {
+    expect(await chats.answerPrompt(id, { signature, optionIndex })).toMatchObject({ message })
+  }
+  expect((await chats.getConversation(id)).prompt).toMatchObject({ signature })
+  isSilent = false
+  await shows({ prompt: null })
+  expect(heard()).toEqual([0])
+})
+
 test('words of one’s own reach a question of Codex whole', async () => {
   const { chats, open } = startChats()
   const question = `{ question: 'Which one?', options: [{ label: 'This' }, { label: 'That' }] }`

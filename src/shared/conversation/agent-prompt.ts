@@ -54,9 +54,19 @@ export interface PromptStep {
   submit?: true
 }
 
-/** An answer to the card with this signature: one option, those to tick, or words of the person's own. */
-export type PromptAnswer = { signature: string } & (
-  | { optionIndex: number }
-  | { optionIndices: number[]; customText?: string }
-  | { customText: string }
-)
+/** An answer to the card with this signature. */
+export type PromptAnswer = { signature: string } & AnswerWords
+
+/** One option, those to tick, or words of the person's own. */
+export type AnswerWords =
+  { optionIndex: number } | { optionIndices: number[]; customText?: string } | { customText: string }
+
+/** What the person answers, as it can be quoted in a sentence. */
+export function answerWords(answer: AnswerWords, { options }: Pick<AgentPrompt, 'options'>): string {
+  if ('optionIndices' in answer) return 'your answers'
+  const words =
+    'customText' in answer
+      ? answer.customText
+      : options.find(({ index }) => index === answer.optionIndex)?.label
+  return words ? `“${words}”` : 'your answer'
+}

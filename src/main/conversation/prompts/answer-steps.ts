@@ -39,6 +39,22 @@ export function confirmTarget(prompt: AgentPrompt, answer: PromptAnswer): number
   return prompt.options.findIndex(({ selected }) => selected)
 }
 
+/** Moves the highlight to the next option, and back to where it stands. */
+export function awayAndBack(prompt: AgentPrompt): [away: Moves, back: Moves] {
+  const highlight = new Highlight(prompt)
+  const here = prompt.options.findIndex(({ selected }) => selected)
+  const next = here + 1 < prompt.options.length ? here + 1 : here - 1
+  return [
+    { to: next, steps: highlight.moveTo(next) },
+    { to: here, steps: highlight.moveTo(here) },
+  ]
+}
+
+interface Moves {
+  to: number
+  steps: AnswerStep[]
+}
+
 function severalOptions(
   prompt: AgentPrompt,
   { optionIndices, customText }: Extract<PromptAnswer, { optionIndices: number[] }>,

@@ -1,12 +1,19 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { AgentPrompt, PromptAnswer } from '../../../shared/conversation/agent-prompt'
+import { type AgentPrompt, answerWords, type PromptAnswer } from '../../../shared/conversation/agent-prompt'
 import type { AnswerResult, ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
 import type { ConversationDependencies } from '../dependencies'
 import { notRunning, reject, revoked } from '../rejections'
 import { mayType } from '../sending/queued-message'
-import type { AgentTerminals } from '../sessions/agent-terminals'
+import { type AgentTerminals, KEYS_LOST_MS } from '../sessions/agent-terminals'
 import type { Watches } from '../sessions/watches'
-import { type AnswerStep, answerSteps, confirmTarget, KEYS, PromptAnswerError } from './answer-steps'
+import {
+  type AnswerStep,
+  answerSteps,
+  awayAndBack,
+  confirmTarget,
+  KEYS,
+  PromptAnswerError,
+} from './answer-steps'
 import type { Cards } from './cards'
 import { isSameQuestion } from './same-question'
 
@@ -19,14 +26,29 @@ const TEXT_END = 20
 const FOLDED = /\[Pasted(?:Content|text)/i
 const CONFIRM_MS = 1500
 const CONFIRM_POLL_MS = 40
+/** Keys that were held back come all at once, and lead past other options. */
+const PASSING_MS = 300
+
+const NOT_REACTED = 'The agent has not reacted to your last answer yet.'
+
+/** The last keys of an answer, which the agent may not have read yet. */
+interface UnreadKeys {
+  prompt: AgentPrompt
+  /** The option that they lead to; null once one was chosen there. */
+  target: number | null
+  /** How much the terminal had printed by then. */
+  printed: number
+  at: number
+}
 
 /** Answers the questions on the agents' screens by keys: only the very card that was answered, and only once. */
 export class PromptAnswers {
-  /** How much each terminal had printed when a card was answered there last. */
-  private readonly answeredAt = new Map<string, number>()
+  private readonly unread = new Map<string, UnreadKeys>()
+  /** Answers whose hosts have not been heard of since. */
+  private readonly unheard = new Map<string, ChatRejection>()
 
   constructor(
-    private readonly mirror: ConversationDependencies['mirror'],
+    private readonly deps: Pick<ConversationDependencies, 'mirror' | 'reachesHost' | 'pace'>,
     private readonly agents: AgentTerminals,
     private readonly watches: Watches,
     private readonly cards: Cards,
@@ -37,7 +59,8 @@ export class PromptAnswers {
   }
 
   forget(sessionId: string): void {
-    this.answeredAt.delete(sessionId)
+    this.unread.delete(sessionId)
+    this.unheard.delete(sessionId)
     this.cards.forget(sessionId)
   }
 
@@ -46,14 +69,18 @@ export class PromptAnswers {
     answer: PromptAnswer,
     sender: ChatSender | undefined,
   ): Promise<AnswerResult> {
-    const { mirror } = this
+    const { mirror, reachesHost } = this.deps
     if (!mayType(sender)) return revoked()
     if (!this.agents.isRunning(sessionId)) return notRunning()
+    const unheard = this.agents.isAway(sessionId) && this.unheard.get(sessionId)
+    if (unheard) return unheard
+    this.unheard.delete(sessionId)
     await mirror.flush(sessionId)
     const prompt = this.readCard(sessionId)
-    // It may still stand there for a moment.
-    const isAnswered = this.answeredAt.get(sessionId) === mirror.outputCount(sessionId)
-    if (!prompt || prompt.signature !== answer.signature || isAnswered) {
+    const unread = this.unreadKeys(sessionId, prompt)
+    const mayBeLost = unread && Date.now() - unread.at >= KEYS_LOST_MS * (this.deps.pace ?? 1)
+    if (unread && !mayBeLost) return this.refuse(sessionId, NOT_REACTED)
+    if (!prompt || prompt.signature !== answer.signature) {
       return this.changed(sessionId, 'The question on screen changed. Look at it again before answering.')
     }
     if (!prompt.answerable) return reject('not_answerable', 'Answer this question in the terminal.')
@@ -65,23 +92,27 @@ export class PromptAnswers {
       if (error instanceof PromptAnswerError) return reject('bad_answer', error.message)
       throw error
     }
-    const remember = () => this.answeredAt.set(sessionId, mirror.outputCount(sessionId))
-    remember()
     const watch = this.watches.of(sessionId)
     watch.sending = true
     watch.answered = { prompt, sent: null }
     let isSent = false
     try {
+      if (unread && !(await this.reacts(sessionId, prompt, unread, sender))) {
+        return await this.changed(sessionId, NOT_REACTED)
+      }
       const refusal = await this.press(sessionId, steps, prompt, confirmTarget(prompt, answer), sender)
       if (refusal) return refusal
       // What was printed up to here only moved the highlight.
-      remember()
+      watch.answered.sent = { at: Date.now(), printed: mirror.outputCount(sessionId) }
       isSent = true
-      return { status: 'answered' }
+      if ((await reachesHost?.(sessionId)) !== false) return { status: 'answered' }
+      const words = answerWords(answer, prompt)
+      const rejection = reject('not_running', `${words} may still arrive: the host doesn't answer.`)
+      this.unheard.set(sessionId, rejection)
+      return rejection
     } finally {
       watch.sending = false
-      const sent = { at: Date.now(), printed: mirror.outputCount(sessionId) }
-      watch.answered = isSent ? { prompt, sent } : null
+      if (!isSent) watch.answered = null
       watch.lookedAt = -1
       this.watches.release(sessionId)
     }
@@ -107,31 +138,80 @@ export class PromptAnswers {
       const moves = 'key' in step && (step.key === 'up' || step.key === 'down')
       if (!moves && !isConfirmed) {
         if (!(await this.highlights(sessionId, prompt, target))) {
-          this.answeredAt.delete(sessionId)
           console.warn(
             '[conversation] card answer stopped before Enter: the highlight is not on the option meant',
             sessionId,
           )
-          const message = 'The highlighted option changed while answering. Look at the question again.'
-          return this.changed(sessionId, message)
+          const isUnread = this.unreadKeys(sessionId, this.readCard(sessionId)) !== null
+          const changed = 'The highlighted option changed while answering. Look at the question again.'
+          return this.changed(sessionId, isUnread ? NOT_REACTED : changed)
         }
         isConfirmed = true
       }
-      const refusal = await this.agents.press(sessionId, 'key' in step ? KEYS[step.key] : step.text, sender)
+      const refusal = await this.pressStep(sessionId, step, prompt, isConfirmed ? null : target, sender)
       if (refusal) return refusal
     }
     return null
+  }
+
+  private async pressStep(
+    sessionId: string,
+    step: AnswerStep,
+    prompt: AgentPrompt,
+    target: number | null,
+    sender: ChatSender | undefined,
+  ): Promise<ChatRejection | null> {
+    const refusal = await this.agents.press(sessionId, 'key' in step ? KEYS[step.key] : step.text, sender)
+    if (!refusal) {
+      const printed = this.deps.mirror.outputCount(sessionId)
+      this.unread.set(sessionId, { prompt, target, printed, at: Date.now() })
+    }
+    return refusal
+  }
+
+  /** The keys of the last answer, if the agent may not have read them yet. `now` is the card on the screen. */
+  private unreadKeys(sessionId: string, now: AgentPrompt | null): UnreadKeys | null {
+    const last = this.unread.get(sessionId)
+    if (!last) return null
+    const isRead =
+      last.target === null
+        ? // The same question may be asked once more.
+          last.printed !== this.deps.mirror.outputCount(sessionId)
+        : !now || !isSameQuestion(now, last.prompt) || isHighlighted(now, last.target)
+    if (isRead) this.unread.delete(sessionId)
+    return isRead ? null : last
+  }
+
+  /** Whether the agent reads keys again, and none are on their way to it: moves the highlight away and back. */
+  private async reacts(
+    sessionId: string,
+    prompt: AgentPrompt,
+    { target }: UnreadKeys,
+    sender: ChatSender | undefined,
+  ): Promise<boolean> {
+    // Enter alone could answer the next question.
+    if (prompt.options.length < 2) return false
+    const [away, back] = awayAndBack(prompt)
+    for (const { steps, to } of [away, back]) {
+      // Should the earlier keys arrive after all, these lead on from there.
+      const leadsTo = target === null ? null : target + to - back.to
+      for (const step of steps) {
+        if (await this.pressStep(sessionId, step, prompt, leadsTo, sender)) return false
+      }
+      await sleep(PASSING_MS)
+      if (!(await this.highlights(sessionId, prompt, to))) return false
+    }
+    return true
   }
 
   /** Waits until the highlight of this card stands where it should; false when it doesn't get there. */
   private async highlights(sessionId: string, prompt: AgentPrompt, target: number): Promise<boolean> {
     const deadline = Date.now() + CONFIRM_MS
     for (;;) {
-      await this.mirror.flush(sessionId)
+      await this.deps.mirror.flush(sessionId)
       const now = this.readCard(sessionId)
       if (!now || !isSameQuestion(now, prompt)) return false
-      const selected = now.options.findIndex(option => option.selected)
-      if (selected === target && (target !== -1 || now.submitRow?.selected)) return true
+      if (isHighlighted(now, target)) return true
       if (Date.now() >= deadline) return false
       await sleep(CONFIRM_POLL_MS)
     }
@@ -142,8 +222,8 @@ export class PromptAnswers {
     const end = text.replace(/\s/g, '').slice(-TEXT_END)
     const deadline = Date.now() + CONFIRM_MS
     for (;;) {
-      await this.mirror.flush(sessionId)
-      const shown = this.mirror.screen(sessionId).join('').replace(/[\s│]/g, '')
+      await this.deps.mirror.flush(sessionId)
+      const shown = this.deps.mirror.screen(sessionId).join('').replace(/[\s│]/g, '')
       if (shown.includes(end) || FOLDED.test(shown)) return true
       if (Date.now() >= deadline) return false
       await sleep(CONFIRM_POLL_MS)
@@ -157,8 +237,17 @@ export class PromptAnswers {
   private async changed(sessionId: string, message: string): Promise<ChatRejection> {
     this.watches.of(sessionId).answered = null
     await this.agents.refresh(sessionId, { force: true })
+    return this.refuse(sessionId, message)
+  }
+
+  private refuse(sessionId: string, message: string): ChatRejection {
     this.watches.bump(sessionId)
     this.watches.release(sessionId)
     return reject('prompt_changed', message)
   }
+}
+
+function isHighlighted({ options, submitRow }: AgentPrompt, target: number): boolean {
+  const selected = options.findIndex(option => option.selected)
+  return selected === target && (target !== -1 || Boolean(submitRow?.selected))
 }

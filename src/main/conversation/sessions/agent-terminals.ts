@@ -26,6 +26,8 @@ import type { Watch, Watches } from './watches'
 const STILL_MS = 4000
 /** So long a question that was answered may stay on the screen, though its agent prints meanwhile. */
 const LEAVES_MS = 1000
+/** Keys that an agent hasn't read for so long may be lost, with a dropped connection or as it wasn't listening. */
+export const KEYS_LOST_MS = 10_000
 /** So long an agent may take to draw what was typed, though it prints meanwhile. */
 const DRAWN_MS = 300
 
@@ -203,7 +205,13 @@ export class AgentTerminals {
 
   private readCard(sessionId: string, watch: Watch): AgentPrompt | null {
     const { prompt, sent } = watch.answered ?? {}
-    if (prompt && (!sent || sent.printed === this.deps.mirror.outputCount(sessionId))) return prompt
+    if (prompt && !sent) return prompt
+    const isReadYet = !sent || sent.printed !== this.deps.mirror.outputCount(sessionId)
+    if (prompt && !isReadYet && Date.now() - sent.at < KEYS_LOST_MS * (this.deps.pace ?? 1)) {
+      // Later it takes another answer, though nothing may be printed that tells.
+      watch.lookedAt = -1
+      return prompt
+    }
     const shown = this.cards.read(sessionId, this.agentOf(sessionId))
     const isLeaving = shown && prompt && sent && Date.now() - sent.at < LEAVES_MS
     if (isLeaving && isSameQuestion(shown, prompt)) {

@@ -9,7 +9,13 @@ import {
   X,
 } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
-import type { AgentPrompt, PromptOption, PromptStep } from '../../../../shared/conversation/agent-prompt'
+import {
+  type AgentPrompt,
+  type AnswerWords,
+  answerWords,
+  type PromptOption,
+  type PromptStep,
+} from '../../../../shared/conversation/agent-prompt'
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { draftAt, writeDraft } from '../../ui/drafts'
@@ -20,7 +26,7 @@ import { useOnePress } from '../../ui/one-press'
 import { inOrder } from '../markdown/in-order'
 import { PlanText } from './plan-text'
 import styles from './prompt-card.module.css'
-import type { Answering, AnswerWords } from './use-answering'
+import type { Answering } from './use-answering'
 
 const ICONS = { plan: ClipboardList, permission: ShieldQuestionMark, trust: ShieldQuestionMark }
 
@@ -139,15 +145,6 @@ export function showAnswers(): boolean {
   const box = messageBoxAboveKeyboard()
   box?.blur()
   return box !== null
-}
-
-function answerWords(answer: AnswerWords, { options }: AgentPrompt): string {
-  if ('optionIndices' in answer) return 'your answers'
-  const words =
-    'customText' in answer
-      ? answer.customText
-      : options.find(({ index }) => index === answer.optionIndex)?.label
-  return words ? `“${words}”` : 'your answer'
 }
 
 /** The person's own words, as long as the question is the same. */

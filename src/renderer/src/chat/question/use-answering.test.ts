@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { AgentPrompt } from '../../../../shared/conversation/agent-prompt'
-import { type AnswerWords, ownWordsBack } from './use-answering'
+import type { AgentPrompt, AnswerWords } from '../../../../shared/conversation/agent-prompt'
+import { ownWordsBack } from './use-answering'
 
 const question = (answered: number) =>
   ({

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { create } from 'zustand'
-import type { AgentPrompt, PromptAnswer } from '../../../../shared/conversation/agent-prompt'
+import type { AgentPrompt, AnswerWords, PromptAnswer } from '../../../../shared/conversation/agent-prompt'
 import type { AnswerResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
@@ -8,9 +8,6 @@ import { errorWords } from '../../../../shared/text/error-words'
 
 /** A question that is read again after its answer, and still there so long afterwards, takes another one. */
 const LEAVES_MS = 5000
-
-export type AnswerWords =
-  { optionIndex: number } | { optionIndices: number[]; customText?: string } | { customText: string }
 
 interface Answer {
   signature: string
