@@ -8,6 +8,8 @@ import { RequestAnswers } from './request-answers'
 import type { ControlApiToken } from './token'
 
 const HOST = '127.0.0.1'
+/** After a busy moment, a connection that has been quiet for too long ends before the request on it is read. */
+const KEPT_CONNECTION_MS = 120_000
 
 interface ControlApiServerOptions extends RouteServices {
   token: ControlApiToken
@@ -123,7 +125,7 @@ function listen(
 ): Promise<{ server: Server; port: number }> {
   return new Promise((resolve, reject) => {
     // Who sends no host is told so by us, as all others are that we refuse.
-    const server = createServer({ requireHostHeader: false }, handle)
+    const server = createServer({ requireHostHeader: false, keepAliveTimeout: KEPT_CONNECTION_MS }, handle)
     strangers.watch(server)
     server.once('error', reject)
     server.listen({ port, host: HOST }, () => {
