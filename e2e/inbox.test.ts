@@ -72,6 +72,9 @@ test('a person answers, follows and clears what sessions ask of them', async () 
 
     await (await named('Mark as read')).click()
     await named('Inbox — 1 unread request')
+    // The other half of a double click comes down on the next one.
+    await page.mouse.down({ clickCount: 2 })
+    await page.mouse.up({ clickCount: 2 })
     await (await named('Clear read')).click()
     await page.waitForFunction(() => !document.body.textContent.includes('Read ('))
     await (await named('Server: The port is taken.')).press('Enter')

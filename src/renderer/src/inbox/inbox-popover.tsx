@@ -8,6 +8,7 @@ import { Button } from '../ui/button'
 import { draftOwners } from '../ui/drafts'
 import { useCloseOnPressOutside } from '../ui/layers/close-on-outside'
 import { returnKeyboardFrom, useKeyLayer } from '../ui/layers/keyboard'
+import { useOnePress } from '../ui/one-press'
 import { Popover } from '../ui/places'
 import { inNextRow, useKeptKeyboard } from '../ui/rows/kept-keyboard'
 import styles from './inbox.module.css'
@@ -49,6 +50,8 @@ export function InboxPopover({ anchor, requests, onOpenRequest, onClose }: Inbox
   }, [panel])
 
   const keyboard = useKeptKeyboard(inNextRow('article'))
+  // Once a request is read, the next one comes under the pointer.
+  const onePress = useOnePress<HTMLDivElement>()
 
   const workspaces = useWindow(model => model.workspaces)
   const linkSchemes = useWindow(({ settings }) => settings.terminalLinkSchemes)
@@ -88,6 +91,7 @@ export function InboxPopover({ anchor, requests, onOpenRequest, onClose }: Inbox
         title="Inbox"
         note={unread.length > 0 && `· ${unread.length} unread`}
         className={styles.inbox}
+        {...onePress}
         action={
           <Button
             kind="quiet"

@@ -2,6 +2,7 @@ import { ChartColumn, Infinity as Loop, RotateCw, X } from 'lucide-react'
 import { useState } from 'react'
 import type { LoopProject, LoopSession, LoopState } from '../../../../shared/schedule/loops'
 import { IconButton } from '../../ui/button'
+import { useOnePress } from '../../ui/one-press'
 import { inNextRow, useKeptKeyboard } from '../../ui/rows/kept-keyboard'
 import { stepThroughRows } from '../../ui/rows/row'
 import { ListHead, ListItem, ListNote } from '../list/list-item'
@@ -21,9 +22,11 @@ interface LoopListProps {
 export function LoopList({ loops, selectedId, ...actions }: LoopListProps) {
   const { projects, sessions } = loops
   const keyboard = useKeptKeyboard(inNextRow('[data-active]', 'first'))
+  // Once a loop is removed, the next one comes under the pointer.
+  const onePress = useOnePress<HTMLDivElement>()
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys go from row to row
-    <div className={styles.rows} onKeyDown={stepThroughRows} {...keyboard}>
+    <div className={styles.rows} onKeyDown={stepThroughRows} {...keyboard} {...onePress}>
       <ListHead icon={<Loop size={14} />} end={projects.length > 0 && <span>{projects.length}</span>}>
         Loop Projects
       </ListHead>
