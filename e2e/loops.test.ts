@@ -192,8 +192,33 @@ test('a person plans a prompt, runs it at once, and talks with its agent', async
   await app.until(async () => (await isInFront()) === 'false', 'the session')
   await page.waitForSelector('[data-session-id][data-visible="true"]')
 
+  // What others delete stays in place: no other job gets its presses, and what is written about it isn't lost.
   await click('Loop Dashboard')
+  const deleteByOthers = (name: string) =>
+    page.evaluate(async name => {
+      const answer = await api.listCrons()
+      const job = answer.success && answer.data.crons.find(job => job.name === name)
+      if (job) await api.removeCron(job.id)
+    }, name)
+  const input = {
+    name: 'Evening',
+    schedule: '0 18 * * *',
+    prompt: 'go',
+    agent: 'claude',
+    mode: 'new' as const,
+  }
+  await page.evaluate(input => api.createCron(input), { ...input, cwd: join(home, 'shop') })
+  await click('Edit')
+  await (await named('Prompt', 'textbox')).focus()
+  await page.keyboard.type('Think first. ')
+  await deleteByOthers('Morning')
+  await pageHas('Saving makes a new one.')
+  await click('Save')
+  await pageHas('Think first.')
   await click('Delete')
   await click('Delete Job')
-  await pageHas('Run an agent on a schedule')
+  await pageHas('0 18 * * *')
+  await deleteByOthers('Evening')
+  await pageHas('This job was deleted.')
+  expect(await page.$('::-p-aria([name="Run now"])')).toBeNull()
 })

@@ -10,6 +10,7 @@ import { stepThroughRows } from '../../ui/rows/row'
 import { useNow } from '../../ui/use-now'
 import { ListBeside, type ListDrawer } from '../list/list-beside'
 import { ListHead, ListItem, ListNote } from '../list/list-item'
+import { useShown } from '../list/use-shown'
 import { type LoopLayout, useLoopPageActive } from '../page-layout'
 import styles from './autocron.module.css'
 import { CronDetail } from './cron-detail'
@@ -34,11 +35,10 @@ export function AutocronPanel({ layout, projects, ...ways }: AutocronPanelProps)
   const [selectedId, setSelectedId] = useState<string | null>(null)
   /** Whose form is open. Who looked something up goes on with what they were writing. */
   const [editedId, setEditedId] = useState(() => draftOwners('job').at(-1) ?? null)
-  const edited = crons.find(({ id }) => id === editedId) ?? null
-  const hasForm = edited !== null || editedId === NEW_OWNER
+  const hasForm = editedId === NEW_OWNER || (editedId !== null && state !== null)
   /** Saved to run at once. */
   const [runOnOpenId, setRunOnOpenId] = useState<string | null>(null)
-  const selected = crons.find(({ id }) => id === selectedId) ?? crons[0]
+  const { shown: selected, isGone, leave } = useShown(crons, selectedId, setSelectedId)
   const openNew = () => setEditedId(NEW_OWNER)
 
   const list = (drawer: ListDrawer) => (
@@ -84,7 +84,8 @@ export function AutocronPanel({ layout, projects, ...ways }: AutocronPanelProps)
       {hasForm ? (
         <CronForm
           key={editedId}
-          job={edited}
+          job={crons.find(({ id }) => id === editedId) ?? null}
+          isGone={editedId !== NEW_OWNER && crons.every(({ id }) => id !== editedId)}
           projects={projects}
           onSaved={(job, runsNow) => {
             setEditedId(null)
@@ -101,6 +102,8 @@ export function AutocronPanel({ layout, projects, ...ways }: AutocronPanelProps)
           loop={projects.find(({ id }) => id === selected.loopProjectId)}
           runsAtOnce={runOnOpenId === selected.id}
           onRanAtOnce={() => setRunOnOpenId(null)}
+          isGone={isGone}
+          onDelete={() => leave(selected.id)}
           onEdit={() => setEditedId(selected.id)}
           {...ways}
         />

@@ -26,8 +26,12 @@ interface CronDetailProps {
   runs: readonly AutocronRun[]
   /** The loop that its prompt is typed into, as long as there is one. */
   loop: LoopProject | undefined
+  /** Somebody else has deleted it since. */
+  isGone: boolean
   runsAtOnce: boolean
   onRanAtOnce(): void
+  /** Before it goes. */
+  onDelete(): void
   onEdit(): void
   onShowLoop(projectId: string): void
   onShowSessions(sessionIds: readonly string[]): void
@@ -97,10 +101,13 @@ export function CronDetail({ job, runs, loop, onShowLoop, onShowSessions, ...hea
 /** Answers what came of it. A failure stands under the job's name. */
 type Ask = <Data>(request: Promise<Result<Data>>, fallback: string) => Promise<Data | undefined>
 
-type JobHeadProps = Pick<CronDetailProps, 'job' | 'runsAtOnce' | 'onRanAtOnce' | 'onEdit'> & { ask: Ask }
+type JobHeadProps = Pick<
+  CronDetailProps,
+  'job' | 'isGone' | 'runsAtOnce' | 'onRanAtOnce' | 'onDelete' | 'onEdit'
+> & { ask: Ask }
 
 /** What it is, and what can be done with it. */
-function JobHead({ job, runsAtOnce, onRanAtOnce, onEdit, ask }: JobHeadProps) {
+function JobHead({ job, isGone, runsAtOnce, onRanAtOnce, onDelete, onEdit, ask }: JobHeadProps) {
   const { id, name, enabled, cwd } = job
   const [isStarting, setIsStarting] = useState(false)
   const [isAsking, setIsAsking] = useState(false)
@@ -126,21 +133,27 @@ function JobHead({ job, runsAtOnce, onRanAtOnce, onEdit, ask }: JobHeadProps) {
           {whatRuns(job)}
         </p>
       </div>
-      <div className={styles.headButtons}>
-        <Button icon={<Play size={14} />} disabled={isStarting} onClick={run}>
-          {isStarting ? 'Starting…' : 'Run now'}
-        </Button>
-        <Button kind="quiet" onClick={() => setEnabled(!enabled)}>
-          {enabled ? 'Pause' : 'Resume'}
-        </Button>
-        <Button kind="quiet" onClick={onEdit}>
-          Edit
-        </Button>
-        <IconButton isDanger title="Delete" onClick={() => setIsAsking(true)}>
-          <Trash2 size={16} />
-        </IconButton>
-      </div>
-      {isAsking && (
+      {isGone ? (
+        <p className={styles.muted} role="status">
+          This job was deleted.
+        </p>
+      ) : (
+        <div className={styles.headButtons}>
+          <Button icon={<Play size={14} />} disabled={isStarting} onClick={run}>
+            {isStarting ? 'Starting…' : 'Run now'}
+          </Button>
+          <Button kind="quiet" onClick={() => setEnabled(!enabled)}>
+            {enabled ? 'Pause' : 'Resume'}
+          </Button>
+          <Button kind="quiet" onClick={onEdit}>
+            Edit
+          </Button>
+          <IconButton isDanger title="Delete" onClick={() => setIsAsking(true)}>
+            <Trash2 size={16} />
+          </IconButton>
+        </div>
+      )}
+      {isAsking && !isGone && (
         <ConfirmationModal
           title={`Delete “${name}” and its run history?`}
           message="Its prompt won’t run any more."
@@ -150,6 +163,7 @@ function JobHead({ job, runsAtOnce, onRanAtOnce, onEdit, ask }: JobHeadProps) {
           onCancel={() => setIsAsking(false)}
           onConfirm={() => {
             setIsAsking(false)
+            onDelete()
             void ask(window.api.removeCron(id), 'Could not delete')
           }}
         />

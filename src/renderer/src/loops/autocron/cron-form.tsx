@@ -33,12 +33,14 @@ const MISSED_CHOICES = MISSED_POLICIES.map(value => ({ value, label: MISSED_LABE
 interface CronFormProps {
   /** Null for a new job. */
   job: AutocronJobView | null
+  /** Somebody has deleted the job meanwhile. What is written makes a new one. */
+  isGone: boolean
   projects: readonly LoopProject[]
   onSaved(job: AutocronJobView, runsNow: boolean): void
   onCancel(): void
 }
 
-export function CronForm({ job, projects, onSaved, onCancel }: CronFormProps) {
+export function CronForm({ job, isGone, projects, onSaved, onCancel }: CronFormProps) {
   const place = `job:${job?.id ?? NEW_OWNER}`
   const [draft, setDraft] = useState(() => ({ ...draftOf(job, projects), ...keptFields(draftAt(place)) }))
   const [problem, setProblem] = useState<string | null>(null)
@@ -114,6 +116,7 @@ export function CronForm({ job, projects, onSaved, onCancel }: CronFormProps) {
         <When {...part} />
         <IfMissed {...part} />
         <div>
+          {isGone && <FieldNote>The job was deleted. Saving makes a new one.</FieldNote>}
           {problem && <FieldNote isProblem>{problem}</FieldNote>}
           <div className={styles.formButtons}>
             {!job && (

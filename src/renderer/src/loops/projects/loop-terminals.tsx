@@ -19,9 +19,10 @@ interface LoopTerminalsProps {
 /** The terminals of all loops that were opened, of which one can be seen. */
 export function LoopTerminals({ loops, open, isShown }: LoopTerminalsProps) {
   const { projects, sessions } = loops
-  const { selected, openedIds, turnedTo } = open
+  const { selected, isGone, openedIds, turnedTo } = open
   const active = useLoopPageActive()
   if (!selected) return areLoopsKnown(loops) && <EmptyDashboard />
+  const hint = isGone ? `“${selected.name}” was removed.` : 'Select a project to open a terminal'
   return (
     <>
       {openedIds.map(id => {
@@ -44,7 +45,7 @@ export function LoopTerminals({ loops, open, isShown }: LoopTerminalsProps) {
           </div>
         )
       })}
-      {!openedIds.includes(selected.id) && <p className={styles.hint}>Select a project to open a terminal</p>}
+      {(isGone || !openedIds.includes(selected.id)) && <p className={styles.hint}>{hint}</p>}
     </>
   )
 }

@@ -1,10 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import type { LoopProject, LoopState } from '../../../../shared/schedule/loops'
 import { changeLoopView, useLoopView } from '../../model/tabs/loop-tab'
+import { useShown } from '../list/use-shown'
 import { sayFailure } from './use-loops'
 
 export interface OpenLoops {
   selected: LoopProject | undefined
+  /** Somebody else has removed it since. */
+  isGone: boolean
   /** The projects whose terminals were opened here, in that order. */
   openedIds: readonly string[]
   /** The project that the person turned to, and how often they did: its terminal takes the keyboard each time. */
@@ -18,7 +21,8 @@ export function useOpenLoops({ projects, sessions }: LoopState): OpenLoops {
   const { tab, projectId, revealed } = useLoopView()
   const [openedIds, setOpenedIds] = useState<readonly string[]>([])
   const [turnedTo, setTurnedTo] = useState<OpenLoops['turnedTo']>({ id: null, count: 0 })
-  const selected = projects.find(({ id }) => id === projectId) ?? projects[0]
+  const choose = (projectId: string) => changeLoopView({ projectId })
+  const { shown: selected, isGone, leave } = useShown(projects, projectId, choose)
 
   const hasOpened = useRef(false)
   const open = (id: string) => {
@@ -33,6 +37,7 @@ export function useOpenLoops({ projects, sessions }: LoopState): OpenLoops {
     open(id)
   }
   const remove = (id: string) => {
+    leave(id)
     setOpenedIds(openedIds.filter(opened => opened !== id))
     void sayFailure(window.api.removeLoopProject(id))
   }
@@ -43,11 +48,8 @@ export function useOpenLoops({ projects, sessions }: LoopState): OpenLoops {
     if (wanted) {
       changeLoopView({ revealed: null })
       select(wanted.loopProjectId)
-    } else if (!hasOpened.current && tab === 'loops' && selected) {
-      changeLoopView({ projectId: selected.id })
-      open(selected.id)
-    }
+    } else if (!hasOpened.current && tab === 'loops' && selected) open(selected.id)
   }, [sessions, revealed, tab, selected])
 
-  return { selected, openedIds, turnedTo, select, remove }
+  return { selected, isGone, openedIds, turnedTo, select, remove }
 }
