@@ -253,6 +253,25 @@ test('where nobody has ever talked with Claude Code, it begins the conversation 
   expect(await restores.getSessionResumeCommand('s0')).toBe(`claude --model opus --session-id ${ID}`)
 })
 
+test.each<[session: Partial<TerminalSession>, waits: boolean]>([
+  [{ initialCommand: 'cc --model opus' }, false],
+  [{ initialCommand: "cc 'write the notes'" }, true],
+  [{ initialCommand: "cc 'write the notes'", templateId: 'notes' }, true],
+  [{ initialCommand: 'npm publish' }, true],
+  [{ initialCommand: 'npm start', templateId: 'server' }, false],
+])('the first command of %j waits for the person after a restart: %j', async (session, waits) => {
+  setSessions(session)
+  const restores = new SessionRestores(
+    store,
+    async () => {},
+    resolveAlias,
+    () => false,
+  )
+  expect(await restores.firstCommandWaits('s0')).toBe(false)
+  restores.markLinkedSessions()
+  expect(await restores.firstCommandWaits('s0')).toBe(waits)
+})
+
 describe('a typed Codex resume', () => {
   const codex = { kind: 'codex', argv: `node /lib/codex.js resume ${ID}` }
   let front: { kind: string; argv?: string }

@@ -3,7 +3,7 @@ import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/age
 import { commandIn } from '../../shared/commands/agent-folder'
 import { withPreparationsOnly } from '../../shared/commands/preparations'
 import { resumeCommand } from '../../shared/commands/resume-command'
-import { startsAgent } from '../../shared/commands/starts-agent'
+import { givesTask, startsAgent } from '../../shared/commands/starts-agent'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { isFolderInTime } from '../disk/paths'
 import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
@@ -49,13 +49,14 @@ export class SessionRestores {
 
   /**
    * Whether a session's first command is only put at its prompt. What an agent or a script ran there once, such as
-   * publishing something, may not run again by itself. People choose theirs as templates.
+   * publishing something, may not run again by itself, and nor may an agent's task. People choose theirs as templates.
    */
   readonly firstCommandWaits = async (sessionId: string): Promise<boolean> => {
     if (!this.earlierSessions.has(sessionId)) return false
     await this.ensureShellAliases()
-    const session = storedSession(this.store, sessionId)
-    return !session?.templateId && !startsAgent(session?.initialCommand ?? '', this.resolveAlias)
+    const { initialCommand = '', templateId } = storedSession(this.store, sessionId) ?? {}
+    if (givesTask(initialCommand, this.resolveAlias)) return true
+    return !templateId && !startsAgent(initialCommand, this.resolveAlias)
   }
 
   readonly agentResumeCommand = async (
