@@ -8,7 +8,7 @@ import { openStore, type RecordStore } from '../records/store'
 import { CodexResumeCheck } from './codex/resume-check'
 import { ConversationLinks } from './conversation-links'
 import { SessionRestores } from './session-restores'
-import { validateCliSessionIds } from './stored-link-check'
+import { StoredLinkCheck } from './stored-link-check'
 
 const ID = '01234567-89ab-cdef-0123-456789abcdef'
 const OTHER = 'fedcba98-7654-3210-fedc-ba9876543210'
@@ -150,24 +150,27 @@ test('a window links and unlinks the sessions that exist and run here', () => {
 })
 
 describe('at start', () => {
-  const validate = () => {
-    const folders = {
-      CLAUDE_CONFIG_DIR: join(folder, 'claude'),
-      CODEX_HOME: join(folder, 'codex'),
-      ANTIGRAVITY_APP_DATA_DIR: join(folder, 'agy'),
-    }
-    validateCliSessionIds(store, folders, folder)
+  const LATER = '11111111-2222-3333-4444-555555555555'
+  const validate = (claude = 'claude') => {
+    const folders = { claude, codex: 'codex', agy: 'agy', opencode: '' }
+    return new StoredLinkCheck(store, agent => join(folder, folders[agent])).validateCliSessionIds()
   }
-  const write = (path: string) => {
+  const write = (path: string, text = '') => {
     mkdirSync(dirname(join(folder, path)), { recursive: true })
-    writeFileSync(join(folder, path), '')
+    writeFileSync(join(folder, path), text)
+  }
+  const talk = (account: string, id: string) => {
+    const message = { role: 'user', content: 'hello' }
+    const record = { type: 'user', cwd: '/code', timestamp: '2026-01-02T03:04:05Z', message }
+    write(`${account}/projects/-code/${id}.jsonl`, `${JSON.stringify(record)}\n`)
   }
   const link = (cliToolName: TerminalSession['cliToolName'], cliSessionId: string) => ({
     cliToolName,
     cliSessionId,
   })
+  const linked = () => storedLinks().map(([, id]) => id)
 
-  test('links without a conversation on disk are removed', () => {
+  test('links without a conversation on disk are removed', async () => {
     write(`elsewhere/${ID}.jsonl`)
     mkdirSync(join(folder, 'claude', 'projects'), { recursive: true })
     symlinkSync(join(folder, 'elsewhere'), join(folder, 'claude', 'projects', '-code'))
@@ -176,17 +179,70 @@ describe('at start', () => {
     write(`agy/brain/${ID}/.system_generated/logs/transcript_full.jsonl`)
     const agents = ['claude', undefined, 'codex', 'agy', 'opencode'] as const
     setSessions(...agents.flatMap(agent => [link(agent, ID), link(agent, OTHER)]))
-    validate()
-    expect(storedLinks().map(([, id]) => id)).toEqual([
+    await validate()
+    expect(linked()).toEqual([
       ...[ID, undefined, ID, undefined, ID, undefined, ID, undefined],
       ...[ID, OTHER],
     ])
   })
 
-  test("links stay while their agent's folder cannot be read", () => {
+  test("links stay while their agent's folder cannot be read", async () => {
     setSessions(link('claude', ID), link('codex', ID), link('agy', ID))
-    validate()
-    expect(storedLinks().map(([, id]) => id)).toEqual([ID, ID, ID])
+    await validate()
+    expect(linked()).toEqual([ID, ID, ID])
+  })
+
+  test('whoever uses two accounts in turn goes on with the conversation of each', async () => {
+    talk('claude', ID)
+    talk('second', LATER)
+    const first = { cliToolName: 'claude', cliSessionId: ID, cliCommand: 'cc', cliFolder: '/app' } as const
+    setSessions(first)
+    expect((await validate()).size).toBe(0)
+    expect(await validate('second')).toEqual(new Map([['s0', join(folder, 'second')]]))
+    links.update('w', 's0', LATER, 'claude', 'claude --verbose')
+    for (let turns = 0; turns < 2; turns++) {
+      expect((await validate()).size).toBe(0)
+      expect(links.linkOf('s0')).toEqual(first)
+      await validate('second')
+      expect(storedLinks()).toEqual([['claude', LATER, 'claude --verbose']])
+    }
+  })
+
+  test('a conversation that is there again takes the place of one in which nobody said anything', async () => {
+    talk('claude', ID)
+    setSessions(link('claude', ID), link('claude', ID))
+    talk('second', OTHER)
+    await validate('second')
+    links.update('w', 's0', LATER, 'claude')
+    write(`claude/projects/-code/${LATER}.jsonl`, '{"type":"custom-title"}\n')
+    await validate()
+    // Only one session can have it.
+    expect(linked()).toEqual([ID, undefined])
+
+    setSessions(link('claude', ID))
+    await validate('second')
+    links.update('w', 's0', LATER, 'claude')
+    talk('claude', LATER)
+    await validate()
+    expect(linked()).toEqual([LATER])
+  })
+
+  test('what the person disconnected does not come back', async () => {
+    talk('claude', ID)
+    talk('second', OTHER)
+    setSessions(link('claude', ID))
+    await validate('second')
+    links.clear('w', 's0')
+    await validate()
+    expect(linked()).toEqual([undefined])
+  })
+
+  test('a conversation in which nobody said anything is not missed', async () => {
+    talk('claude', OTHER)
+    setSessions({})
+    await validate()
+    links.update('w', 's0', ID, 'claude')
+    expect((await validate()).size).toBe(0)
   })
 })
 

@@ -4,18 +4,18 @@ import { type AgentKind, agentNamed, can } from '../../shared/agents'
 import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
 import { isQuotable } from '../../shared/commands/agent-folder'
 import { findSession, type SessionEntry, sessionFolder } from '../../shared/records/lists'
-import type { TerminalSession } from '../../shared/records/workspaces'
+import type { ConversationLink, TerminalSession } from '../../shared/records/workspaces'
 import { realPath } from '../disk/paths'
 import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
 
 /** What resumed the conversation before. */
 const OWN_RESUME = /\s+--resume\s+[0-9a-f-]{36}\s*$/i
 
-/** A session's link as its record keeps it. */
-export type StoredLink = Pick<TerminalSession, 'cliSessionId' | 'cliToolName' | 'cliCommand' | 'cliFolder'>
-
 /** The link between a session and its agent's conversation, kept on the session's record. */
 export class ConversationLinks {
+  /** Sessions that began without the conversation that they had, each with the folder that it was looked for in. */
+  lost = new Map<string, string>()
+
   constructor(
     private readonly store: RecordStore,
     private readonly resolveAlias: ResolveAlias,
@@ -33,6 +33,8 @@ export class ConversationLinks {
     const workspaces = storedWorkspaces(this.store)
     const found = findSession(workspaces, terminalId)
     if (!found || found.session.remote) return
+    const before = found.session.cliSessionId
+    if (before && before !== cliSessionId) this.lost.delete(terminalId)
     found.session.cliSessionId = cliSessionId
     found.session.cliToolName = cliToolName
     found.session.cliFolder = folder
@@ -97,17 +99,18 @@ export class ConversationLinks {
     const found = findSession(workspaces, sessionId)
     if (found?.workspace.id !== workspaceId) return false
     unlink(found.session)
+    delete found.session.missingLinks
+    this.lost.delete(sessionId)
     this.store.set('workspaces', workspaces)
     return true
   }
 
-  linkOf(terminalId: string): StoredLink {
-    const { cliSessionId, cliToolName, cliCommand, cliFolder } = storedSession(this.store, terminalId) ?? {}
-    return { cliSessionId, cliToolName, cliCommand, cliFolder }
+  linkOf(terminalId: string): ConversationLink {
+    return linkIn(storedSession(this.store, terminalId) ?? {})
   }
 
   /** Gives a session a link back that it had before. */
-  relink(terminalId: string, link: StoredLink): void {
+  relink(terminalId: string, link: ConversationLink): void {
     const workspaces = storedWorkspaces(this.store)
     const found = findSession(workspaces, terminalId)
     if (!found) return
@@ -160,6 +163,12 @@ export class ConversationLinks {
       cliCommand: session.cliCommand,
     })
   }
+}
+
+/** The session's link alone. */
+export function linkIn(session: ConversationLink): ConversationLink {
+  const { cliSessionId, cliToolName, cliCommand, cliFolder } = session
+  return { cliSessionId, cliToolName, cliCommand, cliFolder }
 }
 
 export function unlink(session: TerminalSession): void {

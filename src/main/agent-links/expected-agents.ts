@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isPrompt } from '../../shared/commands/prompt'
+import type { ConversationLink } from '../../shared/records/workspaces'
 import type { FrontProgram } from '../agent-programs/front-programs'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { CodexCaptures } from './codex/captures'
-import type { ConversationLinks, StoredLink } from './conversation-links'
+import type { ConversationLinks } from './conversation-links'
 
 const LOOK_MS = 1000
 /** The prompt may still be the one that the command was typed at. */
@@ -22,7 +23,7 @@ export interface ExpectedAgentsDependencies {
 /** What is known of a session before its agent has come, which may never happen: it may not be installed. */
 export class ExpectedAgents {
   /** By terminal, the latest start, and what the session was linked to before all that are awaited there. */
-  private readonly awaited = new Map<string, { before: StoredLink }>()
+  private readonly awaited = new Map<string, { before: ConversationLink }>()
 
   constructor(private readonly deps: ExpectedAgentsDependencies) {}
 

@@ -5,12 +5,13 @@ import type { AgentConversations } from '../agent-links/conversations/agent-conv
 import { createAgentConversations } from '../agent-links/conversations/create-agent-conversations'
 import { registerConversationRequests } from '../agent-links/conversations/requests'
 import { registerAgentRequests } from '../agent-links/requests'
-import { validateCliSessionIds } from '../agent-links/stored-link-check'
+import { StoredLinkCheck } from '../agent-links/stored-link-check'
 import { createSessionSyncs, type SessionSyncs } from '../agent-links/syncs/session-syncs'
 import { claudeConfigDir, hasNoClaudeConversations } from '../agent-programs/claude/files'
 import { codexHome } from '../agent-programs/codex/rollouts'
 import { AgentCliChecker } from '../agent-programs/installed/agent-cli-checker'
 import { checkAgentClis, parseAgentCliFake } from '../agent-programs/installed/agent-cli-probe'
+import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { loginShell } from '../login-shell/login-shell'
 import { FirstCommands } from '../new-sessions/first-commands'
 import type { StartCommandReader } from '../records/add-session'
@@ -110,10 +111,14 @@ export function composeAgentConversations({
 }
 
 /** Marks the sessions whose conversations are to be resumed, without those whose conversation is gone. */
-export function prepareRestores({ app, store, agents }: Pick<Services, 'app' | 'store' | 'agents'>): void {
-  validateCliSessionIds(store, process.env, app.paths.home)
-  agents.restores.markLinkedSessions()
+export async function prepareRestores(services: Pick<Services, 'app' | 'store' | 'agents'>): Promise<void> {
+  const { links, restores } = services.agents
+  links.lost = await linkCheck(services).validateCliSessionIds()
+  restores.markLinkedSessions()
 }
+
+export const linkCheck = ({ app, store }: Pick<Services, 'app' | 'store'>) =>
+  new StoredLinkCheck(store, agent => AGENT_PROGRAMS[agent].dataPath(process.env, app.paths.home))
 
 /** Types what sessions begin with. */
 export function composeFirstCommands({

@@ -113,6 +113,7 @@ function chatSession({ store, agents, status, remote: onHosts }: ChatNeeds, id: 
   const waiting = agents.pending.agentIn(id)
   return {
     name,
+    lostFrom: agents.links.lost.get(id),
     cwd: cliFolder ?? sessionFolder(found),
     otherFolder: cliFolder,
     cliToolName: cliToolName ?? waiting,

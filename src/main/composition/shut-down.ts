@@ -1,3 +1,4 @@
+import { linkCheck } from './agents'
 import type { Services } from './services'
 
 /** Whatever works in the background is ended in this way. */
@@ -27,6 +28,7 @@ export async function shutDown(services: Services): Promise<void> {
   } = services
   const { terminals, remote, dictation, plugins, desktop, updater } = services
   await stopAll([
+    { stop: () => linkCheck(services).noteKnown() },
     crons,
     loops,
     controlApi.server,

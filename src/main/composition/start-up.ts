@@ -26,7 +26,7 @@ export async function startUp(services: Services): Promise<void> {
   })
 
   await fixPath(app.system)
-  const lost = readWhatIsStored(services)
+  const lost = await readWhatIsStored(services)
   if (lost) tell(lost)
   startServices(services)
   void organisation.firstTerminal.start()
@@ -45,14 +45,14 @@ export async function startUp(services: Services): Promise<void> {
 }
 
 /** Before the first window, which brings back the sessions. Answers what the person has to hear of it. */
-function readWhatIsStored(services: Services): MessageBoxOptions | null {
+async function readWhatIsStored(services: Services): Promise<MessageBoxOptions | null> {
   const { store, controlApi, apiInputs, organisation, status } = services
   // Before anything is written: the next start would take the new store for a complete one.
-  const histories = tidyUp(() => cleanHistories(services)) ?? null
-  tidyUp(() => prepareRestores(services))
-  tidyUp(() => controlApi.service.workspaces.pruneSpentEphemeral())
-  tidyUp(() => organisation.prune())
-  tidyUp(() => {
+  const histories = (await tidyUp(() => cleanHistories(services))) ?? null
+  await tidyUp(() => prepareRestores(services))
+  await tidyUp(() => controlApi.service.workspaces.pruneSpentEphemeral())
+  await tidyUp(() => organisation.prune())
+  await tidyUp(() => {
     if (!store.mayGetBack()) apiInputs.prune(storedSessionIds(store))
   })
   status.applySessionStatusSetting(storedSettings(store))
@@ -60,9 +60,9 @@ function readWhatIsStored(services: Services): MessageBoxOptions | null {
 }
 
 /** Nothing of this keeps the application from starting; on a full disk, it is done at a later start. */
-function tidyUp<Answer>(step: () => Answer): Answer | undefined {
+async function tidyUp<Answer>(step: () => Answer | Promise<Answer>): Promise<Answer | undefined> {
   try {
-    return step()
+    return await step()
   } catch (error) {
     console.error('[application] What is stored could not be tidied up:', error)
     return undefined

@@ -20,6 +20,8 @@ export interface ChatSession {
   cliToolName?: AgentKind | undefined
   cliSessionId?: string | undefined
   cliCommand?: string | undefined
+  /** The folder that lacks the conversation which the session had when Orvane was started. */
+  lostFrom?: string | undefined
   /** The machine that it runs on, when that is another one. */
   remoteHost?: string | undefined
 }

@@ -61,6 +61,8 @@ export interface StoreDocument {
   plugins: StoredPlugins
   remoteHosts: unknown
   gettingStarted: unknown
+  /** The ids of sessions' conversations that have had a file. Missing in the documents of earlier versions. */
+  knownConversations: string[]
 }
 
 export type RecordStore = DocumentStore<StoreDocument>
@@ -88,6 +90,7 @@ export function openStore(file: string, downloadsFolder: string, ownShell?: stri
       loopProjects: LOOP_PROJECTS,
       loopSessions: LOOP_SESSIONS,
       plugins: PLUGINS,
+      knownConversations: SESSION_IDS,
     },
   })
 }

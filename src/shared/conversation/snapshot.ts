@@ -19,6 +19,8 @@ export interface ConversationSnapshot {
   home?: string
   /** Folders in `cwd` whose names begin with an @. */
   atFolders?: string[]
+  /** The folder that lacks the conversation which the session had before. */
+  lostFrom?: string
   /** The agent is gone from the machine where it ran, and the conversation is left. */
   hasEnded?: true
   /** The agent's turn is not over. */

@@ -13,6 +13,7 @@ import {
   type ShortcutBinding,
 } from './settings'
 import type {
+  ConversationLink,
   CustomTemplate,
   RemoteClaudeAccount,
   RemoteTarget,
@@ -56,6 +57,13 @@ const remoteTarget = storedRecord<RemoteTarget>({
   ),
 })
 
+const conversationLink = {
+  cliToolName: z.optional(z.enum(AGENT_KINDS)),
+  cliSessionId: z.optional(text),
+  cliCommand: z.optional(text),
+  cliFolder: z.optional(text),
+}
+
 const session = storedRecord<TerminalSession>({
   id,
   name: fallback(text, 'Terminal'),
@@ -73,10 +81,8 @@ const session = storedRecord<TerminalSession>({
   memo: z.optional(text),
   memoPages: z.optional(z.array(text)),
   isPinned: mark,
-  cliToolName: z.optional(z.enum(AGENT_KINDS)),
-  cliSessionId: z.optional(text),
-  cliCommand: z.optional(text),
-  cliFolder: z.optional(text),
+  ...conversationLink,
+  missingLinks: z.optional(z.array(storedRecord<ConversationLink>(conversationLink))),
 })
 
 const workspaceFields = storedRecord<Workspace>({

@@ -38,6 +38,12 @@ export interface RemoteTarget {
   conversation?: { agent: 'claude'; id: string; folder?: string }
 }
 
+/** The conversation that a session's agent has, and how it goes on there. */
+export type ConversationLink = Pick<
+  TerminalSession,
+  'cliSessionId' | 'cliToolName' | 'cliCommand' | 'cliFolder'
+>
+
 /** One session of a workspace. Its id is also the id of its terminal. */
 export interface TerminalSession {
   id: string
@@ -64,6 +70,8 @@ export interface TerminalSession {
   cliCommand?: string
   /** Where that agent runs, unless it is `cwd`. */
   cliFolder?: string
+  /** What was linked before and isn't on the disk now, the latest first. */
+  missingLinks?: ConversationLink[]
 }
 
 /** A project folder shown in the sidebar. */

@@ -136,7 +136,7 @@ export class Snapshots {
   }
 
   private common(sessionId: string, watch: Watch): Common {
-    const { name, remoteHost, cwd, cliSessionId } = this.deps.session(sessionId) ?? {}
+    const { name, remoteHost, cwd, cliSessionId, lostFrom } = this.deps.session(sessionId) ?? {}
     const hasEnded = this.deps.hasAgentEnded?.(sessionId) === true
     return {
       sessionId,
@@ -144,6 +144,7 @@ export class Snapshots {
       ...(cliSessionId && { conversation: cliSessionId }),
       ...(remoteHost !== undefined && { remoteHost }),
       ...(cwd !== undefined && { cwd }),
+      ...(lostFrom !== undefined && { lostFrom }),
       ...(remoteHost === undefined && { home: this.deps.home }),
       ...(hasEnded && { hasEnded }),
       working: watch.working && !hasEnded,

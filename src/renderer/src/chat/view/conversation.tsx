@@ -11,7 +11,7 @@ import { NoReplies, ThreadStarting } from '../threads/thread-beginning'
 import { Turns } from '../turns/turns'
 import type { ChatViewProps } from './chat-props'
 import styles from './chat-view.module.css'
-import { FirstMessageNote, ReadingNote, UnavailableNote } from './notes'
+import { FirstMessageNote, LostNote, ReadingNote, UnavailableNote } from './notes'
 import { SentMessages } from './sent-messages'
 import { isBehindQueue, type SentMessage } from './sent-store'
 import type { Chat } from './use-chat'
@@ -106,7 +106,7 @@ function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) 
   const { embedded = false, forkedAt, preferences } = view
   const openTerminal = () => view.onOpenTerminal()
   if (!snapshot) return <ReadingNote isOffline={view.isOffline} />
-  const { unavailable, agent } = snapshot
+  const { unavailable, agent, lostFrom, home } = snapshot
   if (embedded && unavailable && unavailable !== 'read-failed') {
     return <ThreadStarting hasEarlier={hasEarlier} onShowEarlier={onShowEarlier} />
   }
@@ -114,10 +114,12 @@ function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) 
     return <NoReplies hasEarlier={hasEarlier} onShowEarlier={onShowEarlier} />
   }
   const isNew = unavailable === 'not-found' ? agent !== null : !unavailable && chat.turns.length === 0
-  if (isNew) {
-    const isWritten = sending.waiting.length > 0 || snapshot.queued.length > 0
-    return !isWritten && <FirstMessageNote onOpenTerminal={openTerminal} />
+  const isWritten = sending.waiting.length > 0 || snapshot.queued.length > 0
+  if (isNew && isWritten) return false
+  if (lostFrom && (isNew || unavailable === 'no-conversation')) {
+    return <LostNote folder={lostFrom} home={home} onOpenTerminal={openTerminal} />
   }
+  if (isNew) return <FirstMessageNote onOpenTerminal={openTerminal} />
   if (unavailable) return <UnavailableNote reason={unavailable} onOpenTerminal={openTerminal} />
   return (
     <Turns

@@ -39,6 +39,23 @@ export const FirstMessageNote = ({ onOpenTerminal }: { onOpenTerminal(): void })
   </div>
 )
 
+interface LostNoteProps {
+  folder: string
+  home: string | undefined
+  onOpenTerminal(): void
+}
+
+/** Whether it was deleted or lies elsewhere, nobody can tell. */
+export const LostNote = ({ folder, home, onOpenTerminal }: LostNoteProps) => (
+  <div className={styles.empty}>
+    <p>
+      This conversation isn't in {folder.startsWith(`${home}/`) ? `~${folder.slice(home!.length)}` : folder}{' '}
+      any more.
+    </p>
+    <Button onClick={onOpenTerminal}>Open the terminal</Button>
+  </div>
+)
+
 interface CommandNoticeProps {
   command: string
   onOpen(command: string): void
