@@ -70,6 +70,8 @@ export async function joinServer(codexHome) {
       return { hold: file => socket.write(`${file}\n`), lost }
     }
     if (tries === 0) {
+      // It asks itself for its version, and that takes a moment.
+      spawn('sleep', ['1'], { argv0: 'codex --version', stdio: 'ignore' })
       const args = [process.argv[1], 'app-server', '--listen', 'unix://']
       spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref()
     }

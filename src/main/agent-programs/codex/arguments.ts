@@ -7,15 +7,9 @@ import { splitWords } from '../processes/process-table'
 
 const FLAGS_WITH_VALUE = ONE_VALUE.codex
 
+const ANSWERS_AND_ENDS = ['-h', '--help', '-V', '--version']
 /** Words that make a Codex start something other than a new conversation on the screen. */
-const NON_INTERACTIVE: ReadonlySet<string> = new Set([
-  ...NONINTERACTIVE.codex,
-  'resume',
-  '-h',
-  '--help',
-  '-V',
-  '--version',
-])
+const NON_INTERACTIVE: ReadonlySet<string> = new Set([...NONINTERACTIVE.codex, 'resume', ...ANSWERS_AND_ENDS])
 
 /** Whether these words start a new Codex conversation in the terminal. */
 export function isInteractiveCodex(words: readonly string[]): boolean {
@@ -76,20 +70,23 @@ export function resumableCodexCommand(argv: string): string {
  * Whether this process is a Codex without a screen that serves others. Today's Codexes share one: the first of them starts
  * it, and it holds the conversations of all.
  */
-export const isCodexServer = (argv: string) => subcommandOf(argv) === 'app-server'
+export const isCodexServer = (argv: string) => startOf(argv)?.subcommand === 'app-server'
 
 /** Whether a process talks with a person. Further words may be those of a prompt: only names that are surely none count. */
 export function isCodexOnScreen(argv: string): boolean {
-  const subcommand = subcommandOf(argv)
-  return subcommand !== null && subcommand !== 'app-server' && subcommand !== 'mcp-server'
+  const start = startOf(argv)
+  if (!start || start.flags.some(word => ANSWERS_AND_ENDS.includes(word))) return false
+  return start.subcommand !== 'app-server' && start.subcommand !== 'mcp-server'
 }
 
-/** The first word behind a running Codex's flags, empty without one; null for other programs. */
-function subcommandOf(argv: string): string | null {
+/** A running Codex's flags, and the first word behind them, if there is one; null for other programs. */
+function startOf(argv: string): { flags: string[]; subcommand: string | undefined } | null {
   const words = splitWords(argv)
   const executable = agentExecutable(words)
   if (executable?.kind !== 'codex') return null
-  return words[skipFlags(words, executable.index + 1) ?? words.length] ?? ''
+  const begin = executable.index + 1
+  const end = skipFlags(words, begin) ?? words.length
+  return { flags: words.slice(begin, end), subcommand: words[end] }
 }
 
 /** The index of the first word from `start` on that is neither a flag nor a flag's value; null when a value is missing. */
