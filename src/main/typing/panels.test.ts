@@ -55,3 +55,13 @@ test('a text that a question hides before it was ever in sight isn’t said to s
     expect(heard(), name).toEqual([])
   })
 })
+
+test('a program that stands in place of the box gets no message', async () => {
+  await forEachAgent(
+    `agent.show(() => '~\\r\\n~\\r\\n? for shortcuts'); await told()`,
+    async ({ id, name }, { service }) => {
+      const sent = service.work.sendInput(id, { text: 'Hello' })
+      await expect(sent, name).rejects.toMatchObject({ code: 'awaiting_input' })
+    },
+  )
+})

@@ -9,6 +9,7 @@ export const agy: AgentProgram = {
   conversationIds: agyConversations,
   isInteractive: isInteractiveAgy,
   readBox: readRuledBox,
-  hasCursorInBox: () => null,
+  // Something else has taken the place of a box that isn't drawn.
+  hasCursorInBox: screen => (readRuledBox(screen) ? null : false),
   piecesOf: text => asKeysOrPaste(text),
 }
