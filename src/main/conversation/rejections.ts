@@ -39,7 +39,9 @@ export const inputBusy = () =>
 export function typingRejection(error: unknown): ChatRejection {
   const { code, message } = typingFailure(error)
   if (code === 'revoked') return revoked()
-  if (code === 'no_agent' || code === 'agent_ended') return noAgent()
+  if (code === 'no_agent') return noAgent()
+  // It may have taken the text before.
+  if (code === 'agent_ended') return reject('no_agent', message)
   if (code === 'input_busy') return inputBusy()
   if (code === 'awaiting_input' || code === 'exited' || code === 'conversation_changed') {
     return reject(code, message)

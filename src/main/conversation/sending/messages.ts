@@ -386,7 +386,8 @@ export class Messages {
     }
     const isUntyped = this.untypedSince(sessionId)
     return this.typeQueued(sessionId, watch, message, [sender, message.sender], code => {
-      if (code === UNSEEN || (code === 'remote_disconnected' && !isUntyped())) return false
+      const mayHaveArrived = code === UNSEEN || code === 'agent_ended'
+      if (mayHaveArrived || (code === 'remote_disconnected' && !isUntyped())) return false
       watch.queue = watch.queue.toSpliced(index, 0, message)
       return true
     })
