@@ -11,12 +11,13 @@ beforeEach(() => {
 })
 
 /** How agents end: they read nothing more for a while, and may take the terminal back before they go. */
-const ENDINGS = {
+const ENDINGS: Record<string, string | [ending: string, follows: string]> = {
   'it hangs before it ends': 'process.stdin.pause(); await sleep(700); process.exit()',
   'it tidies up first':
     "process.stdin.pause(); process.stdout.write('\\x1b[?2004l'); await sleep(400); process.exit()",
   'it ends at once': 'process.exit()',
   'it is killed': "process.kill(process.pid, 'SIGKILL')",
+  'another command follows it': ['process.stdin.pause(); await sleep(700); process.exit()', '; sleep 5'],
 }
 
 /** Milliseconds between the message and the moment at which the agent begins to end. */
@@ -24,13 +25,14 @@ const MOMENTS = [-300, 0, 60, 250]
 
 test.each(Object.entries(ENDINGS))(
   'a message is in the conversation or back with its sender, and never a command, when %s',
-  async (_, ending) => {
+  async (_, how) => {
+    const [ending, follows] = Array.isArray(how) ? how : [how, '']
     const { chats, hands, host, mirror, openShell, agentCommand, link, folder } = startChats()
     const run = async (agent: AgentKind, moment: number, who: 'chat' | 'client' | 'loop') => {
       const what = `${who} ${agent} ${moment}`
       const id = await openShell()
       const { command, heard, tell } = agentCommand(agent, `void told().then(async () => { ${ending} })`)
-      host.writeInput(id, `${command}\r`)
+      host.writeInput(id, `${command}${follows}\r`)
       await eventually(async () =>
         expect((await hands.inFront.read(id)).agent && mirror.inputBox(id, agent), what).not.toBeNull(),
       )
@@ -48,7 +50,8 @@ test.each(Object.entries(ENDINGS))(
       ])
       await eventually(async () => expect((await hands.inFront.read(id)).isAtPrompt, what).toBe(true))
       if (isSent) expect(heard(), what).toEqual([text])
-      // The person's next Enter.
+      // The person's next Enter. They need a moment to see that the prompt is there.
+      if (follows) await sleep(700)
       host.writeInput(id, '\r')
       host.writeInput(id, `touch ${folder}/done-${id}\r`)
       await eventually(() => expect(existsSync(`${folder}/done-${id}`), what).toBe(true))
@@ -63,3 +66,38 @@ test.each(Object.entries(ENDINGS))(
     )
   },
 )
+
+test.each(['', '; cat'])(
+  'nobody else gets a message for an agent that ended before it, started with %j behind, though nobody had written to that',
+  async follows => {
+    const { service, host, mirror, openShell, agentCommand } = startChats()
+    const run = async (agent: AgentKind) => {
+      const id = await openShell()
+      const { command, tell } = agentCommand(
+        agent,
+        'void told().then(() => process.exit()); await agent.message()',
+      )
+      host.writeInput(id, `${command}${follows}\r`)
+      await eventually(() => expect(mirror.inputBox(id, agent), agent).not.toBeNull())
+      await sleep(4000)
+      tell()
+      await eventually(async () =>
+        expect((await host.frontProgram(id))?.reader, agent).toBe(follows ? 'other' : 'shell'),
+      )
+      const sent = service.work.sendInput(id, { text: 'echo oops' })
+      await expect(sent, agent).rejects.toMatchObject({ code: 'agent_ended' })
+      expect(mirror.screen(id).join('\n'), agent).not.toContain('oops')
+    }
+    await Promise.all(AGENT_KINDS.map(run))
+  },
+)
+
+test('whoever wrote to an agent that ended right then is told to look before they write again', async () => {
+  const { chats, open } = startChats()
+  const { id } = await open('claude', 'await agent.message(); process.exit()')
+  expect(await chats.send(id, 'One')).toMatchObject({
+    status: 'rejected',
+    reason: 'no_agent',
+    message: expect.stringMatching(/Look whether it has the text before you send it again/),
+  })
+})

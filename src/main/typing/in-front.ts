@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import type { AgentKind } from '../../shared/agents'
 import type { FrontProgram } from '../agent-programs/front-programs'
+import { isAlive } from '../agent-programs/processes/process-table'
 import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
@@ -26,6 +27,8 @@ export interface InFront {
   hasAgentEnded: boolean
   /** Tells two runs of a program apart; null when that can't be told. */
   program: string | null
+  /** The process in front on this machine. */
+  pid: number | null
   /** A text stands there that wasn't sent, or may stand there. */
   holdsText: boolean
 }
@@ -45,6 +48,7 @@ interface InFrontDependencies {
     | 'bracketedPaste'
     | 'drawnAgent'
     | 'lastOutputAt'
+    | 'takesPastesSince'
   >
   pendingInput: PendingInputReader
   /** The agent that a session's record names. */
@@ -59,6 +63,8 @@ const LOOK_MS = 100
 /** While a program draws, its cursor is elsewhere for a moment. */
 const CURSOR_AWAY_MS = 500
 const CURSOR_LOOK_MS = 30
+/** So long after a key, what it has started or opened is there as a rule. */
+const SETTLED_MS = 3000
 /** After the computer has slept, timers run before what was printed meanwhile is read. */
 const TURNS_TO_READ = 3
 
@@ -68,6 +74,8 @@ export class InFrontReader {
   private readonly typedAt = new Map<string, number>()
   /** The program in front while an agent was last seen there: its own, or one that it ran in. */
   private readonly agentSeenIn = new Map<string, string>()
+  /** The next looks at who is in front, for when nobody asks as long as it is there. */
+  private readonly looks = new Map<string, NodeJS.Timeout>()
 
   constructor(private readonly deps: InFrontDependencies) {
     const { terminals, mirror, pendingInput } = deps
@@ -75,8 +83,11 @@ export class InFrontReader {
     terminals.events.on('typed', id => {
       this.prompts.noteKey(id)
       this.typedAt.set(id, Date.now())
+      this.lookLater(id)
     })
     terminals.events.on('exited', id => {
+      clearTimeout(this.looks.get(id))
+      this.looks.delete(id)
       this.prompts.forget(id)
       this.typedAt.delete(id)
       this.agentSeenIn.delete(id)
@@ -110,7 +121,7 @@ export class InFrontReader {
   readonly readAgain = async (terminalId: string, begun: InFront): Promise<'same' | 'covered' | 'gone'> => {
     const askedAt = performance.now()
     for (;;) {
-      const { front } = await this.look(terminalId, begun.agent)
+      const { front } = await this.look(terminalId, begun)
       const isSame = front.agent === begun.agent && front.program === begun.program
       if (isSame && front.hasCursorInBox !== false) return 'same'
       // Where no process tells, an agent is gone while it draws its screen anew.
@@ -121,18 +132,33 @@ export class InFrontReader {
     }
   }
 
-  /** `begun` is an agent to which a text is being typed. */
+  private lookLater(terminalId: string, afterMs = SETTLED_MS): void {
+    clearTimeout(this.looks.get(terminalId))
+    const timer = setTimeout(async () => {
+      const { front } = await this.look(terminalId)
+      // Its agent may be yet to come.
+      const isOpen = !front.agent && !front.isShell && this.looks.get(terminalId) === timer
+      if (isOpen) this.lookLater(terminalId, 2 * afterMs)
+    }, afterMs).unref()
+    this.looks.set(terminalId, timer)
+  }
+
+  /** `begun` is who was in front when a text for them was begun. */
   private async look(
     terminalId: string,
-    begun: AgentKind | null = null,
+    begun: InFront | null = null,
   ): Promise<{ front: InFront; mayHideAgent: boolean }> {
     const { terminals, mirror, recordedAgent } = this.deps
-    const front = await terminals.frontProgram(terminalId)
+    const front = stillBegun(await terminals.frontProgram(terminalId), begun)
     // The latest screen counts: something else may just be taking the place of an input box.
     for (let turn = 0; turn < TURNS_TO_READ; turn++) await nextTurn()
     terminals.deliverOutput(terminalId)
     await mirror.flush(terminalId)
-    const agent = this.agentIn(terminalId, front, begun)
+    // Each connection to another machine is a process of its own, and what runs there outlives it.
+    const elsewhere = this.deps.runElsewhere?.(terminalId)
+    const run = elsewhere ?? (front && String(front.pid))
+    const wasSeenHere = run !== null && this.agentSeenIn.get(terminalId) === run
+    const agent = this.agentIn(terminalId, front, begun?.agent ?? null, wasSeenHere)
     const isShell = front?.reader === 'shell'
     const box = agent && mirror.inputBox(terminalId, agent)
     const holdsText = box
@@ -140,9 +166,6 @@ export class InFrontReader {
       : isShell
         ? !this.prompts.isEmpty(terminalId)
         : this.prompts.isTouched(terminalId)
-    // Each connection to another machine is a process of its own, and what runs there outlives it.
-    const elsewhere = this.deps.runElsewhere?.(terminalId)
-    const run = elsewhere ?? (front && String(front.pid))
     if (agent && run) this.agentSeenIn.set(terminalId, run)
     const seenIn = this.agentSeenIn.get(terminalId)
     const hadAgent = seenIn !== undefined || recordedAgent(terminalId) !== null
@@ -162,18 +185,27 @@ export class InFrontReader {
         hasAgentEnded: hadAgent && !agent && !isStarting,
         // One tmux may run several agents, one after another.
         program: run && `${run} ${agent}`,
+        pid: front?.pid ?? null,
         holdsText,
       },
       mayHideAgent: isWithoutAgent || (!agent && !isShell && hadAgent && seenIn === undefined),
     }
   }
 
-  private agentIn(terminalId: string, front: FrontProgram | null, begun: AgentKind | null): AgentKind | null {
+  private agentIn(
+    terminalId: string,
+    front: FrontProgram | null,
+    begun: AgentKind | null,
+    wasSeenHere: boolean,
+  ): AgentKind | null {
     const { mirror, recordedAgent } = this.deps
     // Agents take pastes. Commands that merely read their input don't, and neither does an agent that only prints an answer.
     const takesPaste = mirror.bracketedPaste(terminalId)
     if (!front || front.reader === 'other') {
       if (!takesPaste) return null
+      // An agent that ended without tidying up has left its box to the program that follows. A clock that was set tells nothing.
+      const isLeft = front !== null && mirror.takesPastesSince(terminalId) < front.startedAt
+      if (isLeft && !wasSeenHere) return null
       // A long text may hide what tells whose box it is.
       if (begun && mirror.hasCursorInBox(terminalId, begun)) return begun
       return mirror.drawnAgent(terminalId, recordedAgent(terminalId))
@@ -185,6 +217,12 @@ export class InFrontReader {
 
 const isOwnProgram = (front: FrontProgram | null) =>
   front !== null && front.reader !== 'shell' && front.reader !== 'other'
+
+/** An agent may start another one for a moment, and is there all the same. */
+function stillBegun(front: FrontProgram | null, begun: InFront | null): FrontProgram | null {
+  if (!front || !isOwnProgram(front) || !begun?.agent || !begun.pid || !isAlive(begun.pid)) return front
+  return { ...front, reader: begun.agent, pid: begun.pid }
+}
 
 interface Writing {
   /** Makes sense to an agent only. */

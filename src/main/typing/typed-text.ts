@@ -51,7 +51,7 @@ export interface Typist {
 
 interface Tools {
   keyboard: Keyboard
-  terminals: Pick<TerminalManager, 'endEscape'>
+  terminals: Pick<TerminalManager, 'endEscape' | 'typedAt'>
   mirror: Pick<
     TerminalMirror,
     | 'inputBox'
@@ -64,6 +64,7 @@ interface Tools {
     | 'asksQuestion'
     | 'bracketedPaste'
     | 'hasAtPrompt'
+    | 'outputCount'
   >
   inFront: Pick<InFrontReader, 'readAgain' | 'read'>
   reachesHost?: Connections['reachesHost']
@@ -290,29 +291,39 @@ export class TypedText {
     return now === 'same' || (now === 'covered' && mirror.bracketedPaste(this.terminalId))
   }
 
-  /**
-   * A shell reads what the agent before it didn't, and the person's next Enter would run that. Answers what to tell whoever
-   * wanted it typed.
-   */
+  /** Answers what to tell whoever wanted the text typed, of which an agent that has ended read nothing. */
   private async takeBack(): Promise<Refusal> {
+    // Another command may come before the shell, and take any time.
+    await Promise.race([this.clearLeft(), sleep(LEFT_BEHIND_MS)])
+    return endedMeanwhile('Nothing was sent.')
+  }
+
+  /**
+   * A shell reads what the agent before it didn't, and the person's next Enter would run that. Looks for it until it is cleared
+   * or somebody types.
+   */
+  private async clearLeft(): Promise<void> {
     const { terminalId, written } = this
-    const { mirror, inFront, keyboard } = this.tools
+    const { terminals, mirror, inFront, keyboard } = this.tools
     const lastLine = written.trimEnd().split('\n').at(-1)!
-    for (const deadline = Date.now() + LEFT_BEHIND_MS; lastLine !== '' && Date.now() < deadline; ) {
+    const typedAt = terminals.typedAt(terminalId)
+    const isUntyped = () => terminals.typedAt(terminalId) === typedAt
+    let wasLeft = false
+    for (let seen = -1; lastLine !== '' && isUntyped(); await sleep(LEFT_BEHIND_POLL_MS)) {
+      const printed = mirror.outputCount(terminalId)
+      if (printed === seen && !wasLeft) continue
+      seen = printed
       const { agent, program, isShell } = await inFront.read(terminalId)
       // Where no process tells, it is the screen that the one before has left.
-      if (agent && program !== null) break
+      if (agent && program !== null) return
       // At an empty prompt, the key does no harm.
       const isLeft = isShell
         ? whatShows(mirror.textUpToCursor(terminalId)).endsWith(whatShows(lastLine))
-        : mirror.hasAtPrompt(terminalId, lastLine, mirror.bracketedPaste(terminalId))
-      if (isLeft) {
-        keyboard.write(terminalId, GIVE_UP_LINE)
-        break
-      }
-      await sleep(LEFT_BEHIND_POLL_MS)
+        : mirror.hasAtPrompt(terminalId, lastLine, mirror.bracketedPaste(terminalId)) === true
+      // Between two commands, the shell is there for a moment, and the key would end the second.
+      if (isLeft && wasLeft && isUntyped()) return keyboard.write(terminalId, GIVE_UP_LINE)
+      wasLeft = isLeft
     }
-    return endedMeanwhile('Nothing was sent.')
   }
 }
 

@@ -46,7 +46,7 @@ interface TypingDependencies extends Connections {
   starts: TerminalStarts
   terminals: Pick<
     TerminalManager,
-    'events' | 'writeInput' | 'holdKeys' | 'escapedAt' | 'endEscape' | 'hasTerminal'
+    'events' | 'writeInput' | 'holdKeys' | 'escapedAt' | 'endEscape' | 'typedAt' | 'hasTerminal'
   >
   mirror: TerminalMirror
   inFront: InFrontReader

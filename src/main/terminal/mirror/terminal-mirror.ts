@@ -58,6 +58,7 @@ interface Mirror {
   status: ScreenStatus | undefined
   /** The program in front has had its cursor in an agent's input box. */
   cursorTells: boolean
+  takesPastesSince: number
 }
 
 /**
@@ -117,12 +118,17 @@ export class TerminalMirror extends ScreenReaders {
       seeding: false,
       status: undefined,
       cursorTells: false,
+      takesPastesSince: 0,
     }
     terminal.onResize(() => {
       mirror.status = undefined
     })
     terminal.onTitleChange(title => {
       mirror.title = title
+    })
+    terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, parameters => {
+      if (parameters.includes(BRACKETED_PASTE)) mirror.takesPastesSince = this.now()
+      return false
     })
     // Programs leave this mode when they end, and shells before they start one.
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, parameters => {
@@ -241,6 +247,11 @@ export class TerminalMirror extends ScreenReaders {
 
   bracketedPaste(id: string): boolean {
     return this.mirrors.get(id)?.terminal.modes.bracketedPasteMode ?? false
+  }
+
+  /** When a program last said that it takes pastes. */
+  takesPastesSince(id: string): number {
+    return this.mirrors.get(id)?.takesPastesSince ?? 0
   }
 
   /** How the program hears that the mouse's wheel was turned by so many rows; empty if it doesn't listen. */
