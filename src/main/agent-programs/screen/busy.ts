@@ -48,7 +48,9 @@ export function isBusyRow(row: string): boolean {
 /** Claude Code may name the key among its status rows, and Codex in its row of keys. */
 function namesKeyUnderBox(rows: readonly string[]): boolean {
   const end = ruledBoxEnd(rows)
-  if (end >= 0 && rows.slice(end + 1).some(row => ESC_TO_INTERRUPT.test(row))) return true
+  const below = end < 0 ? [] : rows.slice(end + 1)
+  // A Claude Code that was killed left its box there, and a Codex asks below it.
+  if (below.some(row => ESC_TO_INTERRUPT.test(row)) && !below.some(isCodexAskHint)) return true
   return codexLastRows(rows).some(row => CODEX_BUSY_KEYS.test(row))
 }
 

@@ -241,6 +241,17 @@ test.each<[string, string | null, string[]]>([
     ['› Mend it', '', 'Would you like to run it?', '› 1. Yes', '  2. No', 'Press enter to confirm'],
   ],
   [
+    'a question of Codex below the box of a Claude Code that was killed',
+    'Which one?',
+    [
+      ...EMPTY_BOX,
+      '$ codex',
+      'Which one?',
+      '› 1. One',
+      '  tab to add notes | enter to submit answer | esc to interrupt',
+    ],
+  ],
+  [
     "OpenCode's words above its composer",
     null,
     ['Do you want to run it?', '  ┃  Build', `  ╹${'▀'.repeat(9)}`],
