@@ -48,6 +48,8 @@ test('sessions join what is on screen until there are four, and the active pane 
   expect(screen()).toBe('')
 
   show('a')
+  addToSplit('closed while it was dragged')
+  expect(screen()).toBe('a')
   expect(sideBySideBlocked('a')).toBe('This is the session on screen')
   addToSplit('a')
   expect(screen()).toBe('a')

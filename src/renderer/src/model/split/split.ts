@@ -1,5 +1,6 @@
 import { MAX_LINKED_SESSIONS } from '../../../../shared/organisation/session-links'
 import { findSession } from '../../../../shared/records/lists'
+import { showToast } from '../../ui/notices/toast'
 import { changeModel, follow, readModel, type WindowModel } from '../model'
 import { keepPageDuring } from '../tabs/page-tabs'
 import { type DropChange, splitAfterDrop, splitAfterRemoveAll, splitPanesGone } from './split-rules'
@@ -23,6 +24,11 @@ const afterDrop = ({ splitLayout, activeSessionId }: WindowModel, sessionId: str
 
 /** Puts a session beside what is on screen, or turns to it when it is there already. */
 export function addToSplit(sessionId: string): void {
+  // An agent may have closed it while it was dragged.
+  if (!findSession(readModel().workspaces, sessionId)) {
+    showToast({ tone: 'info', text: 'That session was closed meanwhile.' })
+    return
+  }
   const change = afterDrop(readModel(), sessionId)
   if (change.kind === 'focus') changeModel({ activeSplitIndex: change.index })
   if (change.kind === 'layout') {
