@@ -77,6 +77,18 @@ test('a closed session leaves nothing behind but what its successor takes over',
   expect(() => service.closeSession(id)).toThrow('It may have been closed.')
 })
 
+test('what the person has written in a memo isn’t deleted by an agent', () => {
+  const { service, store } = startService()
+  const [session] = workspace('a').sessions
+  store.set('workspaces', [
+    workspace('a', { sessions: [{ ...session!, memo: ' ', memoPages: ['Ask Ann'] }] }),
+  ])
+  expect(() => service.closeForClient('a1')).toThrow('release_session')
+  store.set('workspaces', [workspace('a', { sessions: [{ ...session!, memo: ' ' }] })])
+  service.closeForClient('a1')
+  expect(store.get('workspaces')![0]!.sessions).toEqual([])
+})
+
 test('a background session that is brought to the front is hidden no longer', () => {
   const { service, store, events } = startService()
   const [session] = workspace('a').sessions

@@ -1,5 +1,6 @@
 import type { Broadcast } from '../../bridge/types'
 import type { ForkRequest } from '../../shared/conversation/threads'
+import { hasMemoWords } from '../../shared/memo'
 import type { LoopState } from '../../shared/schedule/loops'
 import type { UsageSnapshot } from '../../shared/usage'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
@@ -109,6 +110,16 @@ export class ControlApiService {
 
   /** As `SessionRecords.idOf`, but what means no session stays as it is. */
   readonly sessionCalled = (name: string): string => this.records.idOf(name) ?? name
+
+  /** For agents and scripts. The memo, which only the person writes, would go along, and nobody would ask them. */
+  closeForClient(sessionId: string, successor?: string): { handedOver: number } {
+    if (hasMemoWords(this.records.requireSession(sessionId).session)) {
+      const message =
+        'The user has written a memo there, which would be deleted. Leave the session to them with release_session.'
+      throw new Refusal('has_memo', message)
+    }
+    return this.closeSession(sessionId, successor)
+  }
 
   /** Ends a session, whoever opened it. Its relations go to the successor, if there is one; answers how many. */
   closeSession(sessionId: string, successor?: string, byPhone = false): { handedOver: number } {

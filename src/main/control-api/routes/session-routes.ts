@@ -84,10 +84,10 @@ function findingRoutes(service: ControlApiService): Route[] {
     route(
       'DELETE',
       '/v1/sessions/:id',
-      'Closes the session and ends what runs in it. Query: `handTo`, a session that takes over its relations.',
+      'Closes the session and ends what runs in it, unless the person has written a memo there. Query: `handTo`, a session that takes over its relations.',
       ({ params, query }) => ({
         ok: true,
-        ...service.closeSession(params['id']!, query.get('handTo') ?? undefined),
+        ...service.closeForClient(params['id']!, query.get('handTo') ?? undefined),
       }),
     ),
   ]

@@ -13,7 +13,7 @@ const FOLDER = text('Folder id or name.')
 export const ORGANISING_TOOLS: readonly Tool[] = [
   tool(
     'close_session',
-    "Stop a session and remove it from Orvane, killing whatever runs in it. It works on any session, so close one you did not open only when the user asked. Pass hand_to when another session takes this one's place: its Related pairs are copied to that session first.",
+    "Stop a session and remove it from Orvane, killing whatever runs in it. It works on any session, so close one you did not open only when the user asked. Refused while the user has a memo there: use release_session then. Pass hand_to when another session takes this one's place: its Related pairs are copied to that session first.",
     {
       '*session_id': SESSION_ID,
       hand_to: text(
@@ -22,7 +22,7 @@ export const ORGANISING_TOOLS: readonly Tool[] = [
     },
     (service, { args }) => {
       const sessionId = requiredString(args, 'session_id')
-      const { handedOver } = service.closeSession(sessionId, optionalString(args, 'hand_to'))
+      const { handedOver } = service.closeForClient(sessionId, optionalString(args, 'hand_to'))
       return handedOver === 0 ? 'Closed.' : `Closed. ${handedOver} Related pair(s) went to the other session.`
     },
   ),
