@@ -43,6 +43,9 @@ test('an application that was packaged and unpacked runs, and replaces itself wi
   const parts = ['ripgrep', 'PCRE2', 'Babel']
   expect([...packages, ...parts].filter(name => !notices.includes(`\n## ${name}\n`))).toEqual([])
 
+  const own = join(installed, 'my-script.sh')
+  writeFileSync(own, 'echo mine')
+
   const update = makeUpdate()
   let downloads = 0
   const server = createServer((request, response) => {
@@ -78,6 +81,7 @@ test('an application that was packaged and unpacked runs, and replaces itself wi
   await press(`Install v${NEW_VERSION}`)
   await app.until(() => app.hasEnded, 'the end of the old version')
   expect(version()).toBe(`Orvane ${NEW_VERSION}`)
+  expect(readFileSync(own, 'utf8')).toBe('echo mine')
   const isRunning = () => app.tell({ do: 'recorded' }).then(Boolean, () => false)
   await app.until(isRunning, 'the start of the new version')
   await app.tell({ do: 'quit' })

@@ -13,13 +13,13 @@ export const isCompiled = name =>
   )
 
 export async function compile(name) {
-  console.log(`Compiling ${name}…`)
-  if ((await run('npm', ['rebuild', name])) === 0 && isCompiled(name)) return
   if (execFileSync('npm', ['config', 'get', 'ignore-scripts'], { encoding: 'utf8' }).trim() === 'true') {
     throw new Refusal(
       `npm's setting ignore-scripts keeps packages from being compiled. Please run this, then start again:
 npm rebuild --ignore-scripts=false ${Object.keys(COMPILED).join(' ')}`,
     )
   }
+  console.log(`Compiling ${name}…`)
+  if ((await run('npm', ['rebuild', name])) === 0 && isCompiled(name)) return
   throw new Refusal(`${name} could not be compiled; npm says why above.`)
 }
