@@ -132,6 +132,38 @@ test('the settings turn phones on, pair one, show it and disconnect it', async (
   await expect(ask(phone, PHONE_API.me)).rejects.toThrow('Failed to fetch')
 })
 
+const ASKS = `export default async agent => {
+  agent.answer('I have read it. Shall I go on?')
+  await agent.choose('question', { question: 'Pick the store for the orders.', options: [{ label: 'SQLite' }] })
+}`
+
+test('a row says who is there and what they ask as their chat does', async () => {
+  const script = join(home, 'asks.mjs')
+  writeFileSync(script, ASKS)
+  await press('Open Terminal')
+  const id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
+  const type = async (text: string, shown: string) => {
+    await page.evaluate((id, text) => api.sendTextToTerminal(id, text), id, text)
+    const lines = () => page.evaluate(id => api.getTerminalPreview(id, 10), id)
+    await app.until(async () => (await lines()).join().includes(shown), shown)
+  }
+  await type('', 'at-prompt>')
+  await type('claude\r', '? for shortcuts')
+  await type('Hello\r', 'You said: Hello')
+  await type('/exit\r', 'at-prompt>')
+  await type(`ORVANE_AGENT_SCRIPT=${script} codex\r`, 'Pick the store')
+
+  await page.evaluate(() => api.setPhoneEnabled(true))
+  const phone = await openPhone()
+  const { pairing } = await page.evaluate(() => api.startPhonePairing('drive'))
+  await ask(phone, PHONE_API.pair, { code: pairing!.code })
+  const row = async () => (await ask(phone, PHONE_API.sessions)).sessions[0]
+  await app.until(async () => (await row()).state === 'waiting', 'the question')
+  expect(await row()).toMatchObject({ agent: 'codex', question: 'Pick the store for the orders.' })
+  const { prompt } = await page.evaluate(async id => (await api.getConversation(id))!, id)
+  expect(prompt).toMatchObject({ agent: 'codex', question: 'Pick the store for the orders.' })
+})
+
 const DOCUMENT = `<!doctype html><title>Report</title>
 <link rel="stylesheet" href="style.css"><p id="guide" class="on">Paste it into the terminal</p>
 <img src="a.png"><img src="b.png"><img src="https://example.test/c.png">

@@ -65,6 +65,7 @@ export function compose(
     terminals: () => terminals,
     windows: () => windows,
     phone: () => phone,
+    chats: () => chats,
   })
 
   const agents = composeAgents({

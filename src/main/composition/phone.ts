@@ -109,7 +109,7 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
     hasTerminal: id => host.hasTerminal(id),
     hasExited: id => mirror.hasExited(id),
     remoteState: id => services.remote.sessions.state(id),
-    pendingAgent: id => agents.pending.agentIn(id),
+    agentOf: id => chats.agentOf(id),
     maskLine,
   })
   const sessionExists = (id: string) => sessions.find(id) !== null

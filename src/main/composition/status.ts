@@ -1,11 +1,15 @@
 import { basename } from 'node:path'
 import type { AgentStatusUpdate } from '../../shared/agent-status'
-import type { AgentKind } from '../../shared/agents'
+import { type AgentKind, can } from '../../shared/agents'
 import type { AppSettings } from '../../shared/records/settings'
 import { readFrontPrograms } from '../agent-programs/front-programs'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
+import { cutQuestionLine } from '../agent-programs/screen/question'
+import type { ScreenStatus } from '../agent-programs/screen/screen-status'
+import type { ConversationService } from '../conversation/conversation-service'
+import { readPrompt } from '../conversation/prompts/read-prompt'
 import { storedSettings, storedWorkspaces } from '../records/store'
-import { AgentActivities } from '../status/agent-activities'
+import { AgentActivities, type Screens } from '../status/agent-activities'
 import { AgentStatusResolver, type TerminalEntry } from '../status/agent-status-resolver'
 import { CodexSubAgents } from '../status/codex-sub-agents'
 import { FileTails } from '../status/file-tails'
@@ -18,6 +22,7 @@ import { registerStatusRequests } from '../status/requests'
 import { SessionScreenStatusPoller } from '../status/session-screen-status-poller'
 import { StatusPollerReasons } from '../status/status-poller-reasons'
 import { personAtDesk, UnseenDone } from '../status/unseen-done'
+import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import { TranscriptReader } from '../transcript/transcript-reader'
 import type { Phone } from './phone'
 import type { Services } from './services'
@@ -45,6 +50,7 @@ interface StatusNeeds extends Pick<Services, 'app' | 'desktop' | 'store' | 'mess
   terminals(): Terminals
   windows(): Windows
   phone(): Phone
+  chats(): ConversationService
 }
 
 /** What the agents are doing, as hooks, screens, transcripts and the windows tell. */
@@ -133,7 +139,7 @@ export function composeStatus(services: StatusNeeds): Status {
 }
 
 function createActivities(
-  { app, store, terminals }: StatusNeeds,
+  { app, store, terminals, chats }: StatusNeeds,
   resolver: AgentStatusResolver,
   programsInFront: ProgramsInFront,
   onPause: (left: number) => void,
@@ -155,8 +161,14 @@ function createActivities(
     locate: id => transcripts.locate('codex', id),
     isInFront: id => programsInFront.agentIn(id) === 'codex',
   })
+  const screens: Screens = {
+    ids: () => terminals().mirror.ids(),
+    hasExited: id => terminals().mirror.hasExited(id),
+    lastOutputAt: id => terminals().mirror.lastOutputAt(id),
+    screenStatus: id => inWordsOfCard(terminals().mirror, id, chats().agentOf(id) ?? 'claude'),
+  }
   return new AgentActivities({
-    screens: () => terminals().mirror,
+    screens: () => screens,
     ownState: id => programsInFront.ownState(id),
     told: id => resolver.getStatus(id),
     isShellInFront: id => programsInFront.isShell(id) === true,
@@ -164,6 +176,13 @@ function createActivities(
     subAgentsWork: subAgents.areAtWork,
     onPause,
   })
+}
+
+/** What a screen tells of its agent. Rows, counts and alerts say what it asks as the chat's card does. */
+function inWordsOfCard(mirror: TerminalMirror, id: string, agent: AgentKind): ScreenStatus {
+  const status = mirror.screenStatus(id)
+  const card = status.question !== null && can(agent, 'showCards') && readPrompt(mirror.screen(id), agent)
+  return card ? { ...status, question: cutQuestionLine(card.question) } : status
 }
 
 function terminalEntries(store: Services['store']): TerminalEntry[] {

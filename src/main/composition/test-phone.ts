@@ -60,7 +60,7 @@ export async function startPhone() {
       listen: (name: string, handler: never) => void handlers.set(name, handler),
       broadcast: (...event: [string]) => void told.push(event),
     },
-    agents: { ensureShellAliases: async () => {}, pending: { agentIn: () => undefined } },
+    agents: { ensureShellAliases: async () => {} },
     terminals: { host, mirror, eventLog },
     status: { poller, setPhoneOn: (isOn: boolean) => (isOn ? poller.start() : poller.stop()) },
     usage: { getSnapshot: () => ({}) },

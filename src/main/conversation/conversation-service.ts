@@ -1,3 +1,4 @@
+import type { AgentKind } from '../../shared/agents'
 import type { PromptAnswer } from '../../shared/conversation/agent-prompt'
 import type { ChatRejection, ChatSender } from '../../shared/conversation/chat-result'
 import type { SendOptions } from '../../shared/conversation/chat-transport'
@@ -136,6 +137,11 @@ export class ConversationService {
   stop(): void {
     this.rounds.stop()
     this.messages.stop()
+  }
+
+  /** The agent whose chat the session has. */
+  agentOf(sessionId: string): AgentKind | null {
+    return this.agents.agentOf(sessionId)
   }
 
   getConversation(sessionId: string, limit?: number) {

@@ -55,7 +55,7 @@ export function showsQuestion(region: readonly string[]): boolean {
 export function questionIn(rows: readonly string[]): string {
   const dialog = ruledDialog(rows)
   const said = dialog && (panelTitle(dialog) ?? agentQuestion(dialog))
-  return cutLine(said || questionLine(questionRegion(dialog ?? rows)))
+  return cutQuestionLine(said || questionLine(questionRegion(dialog ?? rows)))
 }
 
 function questionLine(region: readonly string[]): string {
@@ -98,7 +98,7 @@ function hasDialogWords(text: string): boolean {
   return AWAITING_INPUT_PATTERNS.some(pattern => pattern.test(text))
 }
 
-function cutLine(line: string): string {
+export function cutQuestionLine(line: string): string {
   const characters = Array.from(line)
   if (characters.length <= QUESTION_LINE_MAX) return line
   return `${characters.slice(0, QUESTION_LINE_MAX - 1).join('')}…`

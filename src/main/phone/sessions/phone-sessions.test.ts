@@ -61,7 +61,7 @@ const phoneSessions = ({ relations = [], recent = [], order = null, statuses = [
     statuses: () => statuses,
     hasTerminal: id => id !== 'stopped',
     hasExited: id => id === 'exited',
-    pendingAgent: id => (id === 'new' ? 'codex' : undefined),
+    agentOf: id => (id === 'role' ? 'codex' : null),
     maskLine: text => text.replace('token', '***'),
   })
 const idsOf = ({ sessions }: { sessions: { id: string }[] }) => sessions.map(({ id }) => id).join()
@@ -153,7 +153,6 @@ test('a row says what its session does and shows, without secrets', () => {
       session('role', {
         role: 'lead',
         templateId: 'fits',
-        cliToolName: 'codex',
         memo: ' ',
         memoPages: ['x', '', 'y'],
       }),
@@ -175,8 +174,6 @@ test('a row says what its session does and shows, without secrets', () => {
   expect([row('working'), row('error')].every(row => !row.question)).toBe(true)
   expect(['logo', 'ai', 'none', 'role'].map(id => row(id).icon)).toEqual(['logo', 'ai', undefined, 'role'])
   expect(row('role')).toMatchObject({ workRole: 'lead', agent: 'codex', memoPages: 2 })
-  expect(row('remote')).toMatchObject({ host: 'box', agent: 'claude' })
-  // Its conversation begins with the first message.
-  expect([row('new').agent, row('none').agent]).toEqual(['codex', null])
+  expect(row('remote')).toMatchObject({ host: 'box', agent: null })
   expect(templateLogos).toEqual({ fits: logo })
 })

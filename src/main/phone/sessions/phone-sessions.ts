@@ -21,7 +21,7 @@ import type { RemoteConnectionState } from '../../../shared/remote/connection'
 import type { SessionScreenStatus } from '../../../shared/session-screen-status'
 import { type RecordStore, storedSettings, storedWorkspaces } from '../../records/store'
 import { relatedForPhone } from './related'
-import { agentOf, phoneRow, phoneTemplateLogo } from './session-rows'
+import { phoneRow, phoneTemplateLogo } from './session-rows'
 
 export interface PhoneSessionDependencies {
   store: RecordStore
@@ -37,8 +37,8 @@ export interface PhoneSessionDependencies {
   hasExited(id: string): boolean
   /** Missing as long as sessions run on this machine only. */
   remoteState?: (id: string) => RemoteConnectionState | undefined
-  /** One that waits for its first message. */
-  pendingAgent(id: string): AgentKind | undefined
+  /** The agent whose chat the session has. */
+  agentOf(id: string): AgentKind | null
   maskLine(text: string): string
 }
 
@@ -48,7 +48,7 @@ export class PhoneSessions {
 
   find(id: string): { name: string; agent: AgentKind | null } | null {
     const found = findSession(storedWorkspaces(this.deps.store), id)
-    return found ? { name: found.session.name, agent: agentOf(found.session, this.deps) } : null
+    return found ? { name: found.session.name, agent: this.deps.agentOf(id) } : null
   }
 
   list(): PhoneSessionsResponse {

@@ -1,4 +1,4 @@
-import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
+import type { AgentKind } from '../../../shared/agents'
 import { memoPagesOf } from '../../../shared/memo'
 import type { PhoneSessionRow, PhoneSessionState } from '../../../shared/phone/sessions'
 import { LABEL_NAMES, type LabelName, labelsOf, type SessionLabels } from '../../../shared/records/labels'
@@ -17,7 +17,8 @@ interface RowContext {
   hasTerminal(id: string): boolean
   hasExited(id: string): boolean
   remoteState?: (id: string) => RemoteConnectionState | undefined
-  pendingAgent(id: string): AgentKind | undefined
+  /** The agent whose chat the session has. */
+  agentOf(id: string): AgentKind | null
   folderIds: ReadonlySet<string>
   isThread(id: string): boolean
   /** The session from whose answer this one was forked. */
@@ -38,7 +39,7 @@ export function phoneRow({ workspace, session }: SessionEntry, context: RowConte
     name,
     workspaceId: workspace.id,
     workspaceName: workspace.name,
-    agent: agentOf(session, context),
+    agent: context.agentOf(id),
     state,
     ...(state === 'waiting' && status?.question && { question: context.maskLine(status.question) }),
     ...(state === 'error' && status?.error && { error: context.maskLine(status.error) }),
@@ -53,15 +54,6 @@ export function phoneRow({ workspace, session }: SessionEntry, context: RowConte
     ...(context.isThread(id) && { thread: true }),
     ...(threadOf !== undefined && { threadOf }),
   }
-}
-
-/** The agent whose chat the session has. */
-export function agentOf(
-  { id, cliToolName, remote }: TerminalSession,
-  { pendingAgent }: Pick<RowContext, 'pendingAgent'>,
-): AgentKind | null {
-  if (cliToolName && AGENT_KINDS.includes(cliToolName)) return cliToolName
-  return remote?.conversation?.agent ?? pendingAgent(id) ?? null
 }
 
 function phoneSessionState(
