@@ -1,4 +1,3 @@
-import type { AgentThatCan } from '../../../shared/agents'
 import type { AgentPrompt, PromptOption, PromptStep } from '../../../shared/conversation/agent-prompt'
 import { isBusyRow } from '../../agent-programs/screen/busy'
 import { INPUT_BOX_RULE, linesUnderInputBox } from '../../agent-programs/screen/input-box'
@@ -76,7 +75,8 @@ const QUESTION_WRAP_ROWS = 4
 /** What ends the explanation above a question: a rule, or something that was said before. */
 const SAID_BEFORE = /^[❯>⏺●⎿]/
 
-type Agent = AgentThatCan<'showCards'>
+/** Those whose dialogs are read here. Nothing compiles while another one has cards. */
+type Agent = 'claude' | 'codex'
 
 /** What a dialog's rows tell, by their places in the region. */
 interface Question {
