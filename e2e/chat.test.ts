@@ -152,8 +152,8 @@ test('a person does a whole task without the terminal', async () => {
 test('a thread has a memo of its own', async () => {
   await page.waitForSelector('[aria-label="Reply in thread"]')
   await page.$$eval('[aria-label="Reply in thread"]', all => (all.at(-1) as HTMLElement).click())
-  await press('::-p-xpath(//button[contains(., "No replies yet")])')
-  await page.waitForSelector('aside[aria-label^="Thread:"]:focus')
+  // Whoever begins one writes in it next.
+  await page.waitForSelector('aside [placeholder="Reply in thread…"]:focus')
   await pressShortcut(page, 'toggleMemo')
   await page.waitForSelector('aside textarea[aria-label="Memo"]:focus')
   await page.keyboard.type('Ask support')
@@ -204,8 +204,7 @@ test('what somebody writes to a thread that an agent closes stays out of the cha
   const sessions = () => page.evaluate(async () => (await api.getWorkspaces()).flatMap(w => w.sessions))
   const before = (await sessions()).map(({ id }) => id)
   await page.$eval('[aria-label="Reply in thread"]', button => (button as HTMLElement).click())
-  await press('::-p-xpath(//button[contains(., "No replies yet")])')
-  await press('aside [data-testid="chat-composer"]')
+  await page.waitForSelector('aside [placeholder="Reply in thread…"]:focus')
   await page.keyboard.type('Only for ')
   const thread = (await sessions()).find(({ id }) => !before.includes(id))!
   const headers = { Authorization: `Bearer ${token}` }

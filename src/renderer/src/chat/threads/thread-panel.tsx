@@ -53,6 +53,8 @@ interface ThreadPanelProps {
   name: string
   status: ThreadStatus
   kind?: keyof typeof KINDS
+  /** The person opened it to write there. */
+  startsInBox?: boolean
   onClose(): void
   onOpenAsSession?(): void
   onRename?(name: string): Promise<boolean>
@@ -68,11 +70,14 @@ export function ThreadPanel({ sessionId, name, status, kind = 'thread', ...props
   const panel = useRef<HTMLElement>(null)
   const [width, setWidth] = useState(() => readPanelWidth(words.storageKey))
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session that comes takes the keyboard
-  useEffect(() => panel.current!.focus({ preventScroll: true }), [sessionId])
+  useEffect(() => {
+    const start = props.startsInBox ? messageBoxIn(panel.current!) : panel.current
+    start?.focus({ preventScroll: true })
+  }, [sessionId])
   const handleKey = (event: KeyboardEvent) => {
     const isOwn = event.target === panel.current
     // Whoever opens a conversation and writes, answers in it.
-    if (isOwn && writesText(event)) panel.current!.querySelector<HTMLElement>('.chat-view textarea')?.focus()
+    if (isOwn && writesText(event)) messageBoxIn(panel.current!)?.focus()
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
     event.stopPropagation()
@@ -131,6 +136,8 @@ export function ThreadPanel({ sessionId, name, status, kind = 'thread', ...props
     </aside>
   )
 }
+
+const messageBoxIn = (panel: Element) => panel.querySelector<HTMLElement>('.chat-view textarea')
 
 interface ResizeHandleProps {
   label: string

@@ -18,8 +18,14 @@ let forkCount = 0
 
 const PLAIN: ForkChoice = { scope: 'whole', message: '', quote: false }
 
+interface ForkListener {
+  onForked(): void
+  /** Leads to a thread that was begun with one press; false when the person has turned to something else meanwhile. */
+  show(childId: string): boolean
+}
+
 /** Opens threads, and keeps what became of the last wish for one. */
-export function useForks(transport: ChatTransport, sessionId: string, onForked: () => void) {
+export function useForks(transport: ChatTransport, sessionId: string, { onForked, show }: ForkListener) {
   /** While the person decides what the thread begins with, perhaps once more. */
   const [asked, setAsked] = useState<Asked | null>(null)
   const [progress, setProgress] = useState<ForkProgress | null>(null)
@@ -43,7 +49,8 @@ export function useForks(transport: ChatTransport, sessionId: string, onForked: 
     }
     const isRefused = result.status === 'rejected' && choice.message.trim() !== ''
     if (isRefused) setAsked({ target, place, refused: { choice, problem: forkWords(result) } })
-    if (id === latest.current) setProgress(isRefused ? null : { id, result })
+    const isSeen = result.status === 'forked' && !result.note && choice === PLAIN && show(result.sessionId)
+    if (id === latest.current) setProgress(isRefused || isSeen ? null : { id, result })
     onForked()
   }
   return {

@@ -64,7 +64,10 @@ export function useOpenThread(options: OpenThreadOptions) {
   useEffect(() => onOpenThreadChange(sessionId, setSelectedId), [sessionId])
   const selected = threads.find(({ childId }) => childId === selectedId) ?? null
 
+  /** The one that was begun here, until it is closed. */
+  const [newest, setNewest] = useState<string | null>(null)
   const leave = () => {
+    setNewest(null)
     clearThreadReveal(sessionId)
     setOpenThread(sessionId, null)
   }
@@ -95,6 +98,7 @@ export function useOpenThread(options: OpenThreadOptions) {
 
   return {
     selected,
+    isNew: selectedId === newest,
     open: (childId: string) => setOpenThread(sessionId, childId),
     close: () => {
       leave()
@@ -102,6 +106,7 @@ export function useOpenThread(options: OpenThreadOptions) {
     },
     show: (childId: string) => {
       setAwaited(childId)
+      setNewest(childId)
       void load()
     },
   }

@@ -98,6 +98,12 @@ function SessionChat(props: ChatViewProps) {
     else appendDraft(forSession, text, join)
   }
 
+  /** The person may be writing in another pane, or a note. */
+  const mayTakeKeyboard = () => {
+    const holder = document.activeElement
+    const isFree = !holder || holder === document.body || root.current!.contains(holder)
+    return isFree && !holder?.closest('[data-place]')
+  }
   const followLink = (childId: string) => onSessionLink?.(sessionLink(childId))
   const showsThreads = !isPanelLike && !isThread && (hasSide || onOpenThreadSession !== undefined)
   const { threads, isLoaded, load } = useThreads(transport, sessionId, showsThreads)
@@ -106,12 +112,7 @@ function SessionChat(props: ChatViewProps) {
     threads,
     isLoaded: hasSide && isLoaded,
     load,
-    onClosed: () => {
-      const holder = document.activeElement
-      const isFree = !holder || holder === document.body || root.current!.contains(holder)
-      // The person may be writing in another pane, or a note.
-      if (isFree && !holder?.closest('[data-place]')) focusComposer()
-    },
+    onClosed: () => mayTakeKeyboard() && focusComposer(),
     openAsSession: followLink,
   })
   const openThread = onOpenThreadSession ?? (hasSide ? beside.open : undefined)
@@ -119,10 +120,21 @@ function SessionChat(props: ChatViewProps) {
   useThreadReveals({ sessionId, snapshot, thread: sideThread, turnPage, reveal, setLimit })
   /** Beside a thread, the session's memo stands in the chat's own corner. */
   const memoHost = useMemoHostRef(sessionId, sideThread && 'main')
-  const forks = useForks(transport, sessionId, () => void load())
+  /** What had the keyboard when a thread was asked for: the press leaves it there. */
+  const forkedFrom = useRef<Element | null>(null)
+  const showsBeside = hasSide && transport.getThreads !== undefined
+  const forks = useForks(transport, sessionId, {
+    onForked: () => void load(),
+    show: childId => {
+      const canShow = showsBeside && (document.activeElement === forkedFrom.current || mayTakeKeyboard())
+      if (canShow) beside.show(childId)
+      return canShow
+    },
+  })
   const canFork = transport.fork !== undefined && !readOnly && !isPanelLike && !isThread
   const fork = (place: number, withOptions: boolean) => {
     const { ts } = turns[place - firstPlace(snapshot!)]!
+    forkedFrom.current = document.activeElement
     forks.ask({ turnIndex: place, turnTs: ts }, withOptions || touch)
   }
 
@@ -188,7 +200,7 @@ function SessionChat(props: ChatViewProps) {
           <ForkNotice
             key={forks.progress.id}
             progress={forks.progress}
-            onShow={hasSide && transport.getThreads ? beside.show : onSessionLink && followLink}
+            onShow={showsBeside ? beside.show : onSessionLink && followLink}
             onDismiss={forks.dismiss}
           />
         </div>
@@ -309,7 +321,15 @@ function SessionChat(props: ChatViewProps) {
             />
           </div>
         </div>
-        {sideThread && <SideThread thread={sideThread} chat={chat} view={props} onClose={beside.close} />}
+        {sideThread && (
+          <SideThread
+            thread={sideThread}
+            chat={chat}
+            view={props}
+            isNew={beside.isNew}
+            onClose={beside.close}
+          />
+        )}
       </div>
       {menu && (
         <ChatContextMenu

@@ -21,11 +21,13 @@ interface SideThreadProps {
   /** The chat that it went on from. */
   chat: Chat
   view: ChatViewProps
+  /** It was only just begun. */
+  isNew: boolean
   onClose(): void
 }
 
 /** A thread beside its parent's chat. */
-export function SideThread({ thread, chat: { snapshot, agentName }, view, onClose }: SideThreadProps) {
+export function SideThread({ thread, chat: { snapshot, agentName }, view, isNew, onClose }: SideThreadProps) {
   const { childId, forkedAt } = thread
   const { onSessionLink, onRenameSession, onOpenSessionTerminal, readOnly } = view
   const { transport, fontSize, preferences, keys, canOpenFiles } = view
@@ -37,6 +39,7 @@ export function SideThread({ thread, chat: { snapshot, agentName }, view, onClos
       sessionId={childId}
       name={thread.name}
       status={thread.status}
+      startsInBox={isNew}
       onClose={onClose}
       onOpenAsSession={openAsSession}
       onRename={onRenameSession && !readOnly ? name => onRenameSession(childId, name) : undefined}
