@@ -5,6 +5,8 @@ export interface ListedWorktree {
   path: string
   /** Null while no branch is checked out, as during a rebase. */
   branch: string | null
+  /** Its folder is gone, and git forgets it some day. */
+  isPrunable?: true
 }
 
 export async function listWorktrees(git: Git): Promise<ListedWorktree[]> {
@@ -25,6 +27,10 @@ export function parseWorktreeListPorcelain(output: string): ListedWorktree[] {
     const textAfter = (prefix: string) =>
       lines.find(line => line.startsWith(prefix))?.slice(prefix.length) || null
     const path = textAfter('worktree ')
-    return path ? [{ path: resolve(path), branch: textAfter('branch refs/heads/') }] : []
+    const isPrunable = lines.some(line => /^prunable\b/.test(line))
+    if (!path) return []
+    return [
+      { path: resolve(path), branch: textAfter('branch refs/heads/'), ...(isPrunable && { isPrunable }) },
+    ]
   })
 }

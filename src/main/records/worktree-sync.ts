@@ -1,3 +1,4 @@
+import { hasMemoWords } from '../../shared/memo'
 import { findWorkspace } from '../../shared/records/lists'
 import type { Result, WorktreeSyncCounts } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
@@ -101,7 +102,7 @@ async function worktreesOf(git: Git, folders: KnownFolders): Promise<Worktrees |
   return worktrees
 }
 
-/** Null for a worktree that is gone; undefined when nothing can be said, and for what is no worktree. */
+/** Null for a worktree that is gone; undefined when nothing can be said, for what is no worktree, and where memos would go, too. */
 function placeOf(
   workspace: Workspace,
   stored: readonly Workspace[],
@@ -125,7 +126,8 @@ function placeOf(
   const found = worktrees.get(folder)
   if (found) return { parentWorkspaceId, path, branch: found.branch }
   const moved = [...worktrees].find(([, { branch }]) => branch !== null && branch === branchName)
-  return moved ? { parentWorkspaceId, path: moved[0], branch: moved[1].branch } : null
+  if (moved) return { parentWorkspaceId, path: moved[0], branch: moved[1].branch }
+  return workspace.sessions.some(hasMemoWords) ? undefined : null
 }
 
 function followWorktrees(stored: Workspace[], listed: Map<string, Worktrees>, folders: KnownFolders) {
@@ -144,8 +146,8 @@ function followWorktrees(stored: Workspace[], listed: Map<string, Worktrees>, fo
 
   const known = new Set(workspaces.map(({ path }) => folders.folderAt(path) ?? path))
   for (const parent of stored) {
-    for (const [path, { branch, start }] of listed.get(parent.id) ?? []) {
-      if (!branch || known.has(path)) continue
+    for (const [path, { branch, start, isPrunable }] of listed.get(parent.id) ?? []) {
+      if (!branch || isPrunable || known.has(path)) continue
       known.add(path)
       const worktree = { name: branch, path, parentWorkspaceId: parent.id, branchName: branch, ...start }
       workspaces.push(newWorkspace(worktree))

@@ -218,6 +218,22 @@ test('a sync follows what was done outside', async () => {
   expect(stored()).toEqual(before)
 })
 
+test('a removed worktree stays while somebody has written a memo there, and git may list it without bringing it back', async () => {
+  const parent = await addRepository(repository)
+  const merged = await addWorktree(parent, 'merged')
+  const [{ id } = { id: '' }] = merged.sessions
+  await records.ask('updateSessionMemo', merged.id, id, '', ['still to do'])
+  git('worktree', 'remove', merged.path)
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+  expect(stored()).toHaveLength(2)
+  await records.ask('updateSessionMemo', merged.id, id, '', [])
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(0, 1, 0))
+
+  git('worktree', 'add', '-q', join(folder, 'deleted'), 'merged')
+  rmSync(join(folder, 'deleted'), { recursive: true })
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+})
+
 test('a worktree that was moved keeps its sessions, and a project that comes back gets its own again', async () => {
   const parent = await addRepository(repository)
   const worktree = await addWorktree(parent, 'feature/a')
