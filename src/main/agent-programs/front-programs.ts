@@ -32,6 +32,11 @@ export async function readFrontPrograms(
     const id = groups.get(row.pgid)
     if (id !== undefined) members.set(id, [...(members.get(id) ?? []), row])
   }
+  // What was in front has ended, and its shell is about to take note.
+  for (const row of rows) {
+    const id = shells.get(row.pid)
+    if (id !== undefined && !members.has(id)) members.set(id, [row])
+  }
   return new Map([...members].map(([id, group]) => [id, frontProgram(group)]))
 }
 

@@ -378,7 +378,12 @@ test('What runs in front of a shell is told from the process table', async () =>
   expect(await host.frontProgram('a')).toMatchObject({ reader: 'claude', pid })
   expect([await host.getRunningProcessCount(), await host.hasChildProcess('a')]).toEqual([1, true])
 
-  host.writeInput('a', '\x03')
+  // Its shell takes a moment to take note of the end.
+  const shell = host.shellPid('a')!
+  process.kill(shell, 'SIGSTOP')
+  process.kill(pid!, 'SIGKILL')
+  await eventually(async () => expect((await host.frontProgram('a'))?.reader).toBe('shell'))
+  process.kill(shell, 'SIGCONT')
   const shellsInFront = () => readShellsInFront(host.listPtyPids())
   await eventually(async () => expect(await shellsInFront()).toEqual(new Map([['a', true]])))
   run('echo piped | (read; exec sleep 60)')
@@ -390,7 +395,6 @@ test('What runs in front of a shell is told from the process table', async () =>
   host.writeInput('a', '\x03')
   await eventually(async () => expect(await shellsInFront()).toEqual(new Map([['a', true]])))
   run('bash --norc')
-  const shell = host.shellPid('a')
   await eventually(async () => expect((await host.frontProgram('a'))?.pid ?? shell).not.toBe(shell))
   run('(exec -a claude sleep 60)')
   await eventually(async () => expect((await host.frontProgram('a'))?.reader).toBe('claude'))

@@ -20,6 +20,8 @@ export async function readLinuxProcesses(shells?: ReadonlySet<number>): Promise<
   const wanted = shells ? await inFrontOf(shells) : await inSteps(processIds(), factsOf)
   return inSteps(wanted, ({ name, startTicks, ...row }) => {
     const words = readIfThere(`${row.pid}/cmdline`).replaceAll('\0', ' ')
+    // It is ending. Others without a word are the system's own, which no shell starts.
+    if (shells && words === '') return null
     const argv = words.replace(/\p{Cc}/gu, '?').trim() || `[${name}]`
     const startedAt = (bootedAt + Math.floor(startTicks / TICKS_PER_SECOND)) * 1000
     return { ...row, startedAt, command: argv.split(' ', 1)[0]!, argv }
