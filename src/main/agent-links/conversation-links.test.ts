@@ -82,7 +82,7 @@ describe('a conversation seen in a terminal', () => {
   test.each<[entered: string | null, known: string | undefined, cliCommand: string]>([
     ['work --fast', undefined, 'work --fast'],
     [`work --fast --resume ${OTHER}`, 'claude --ide', 'work --fast'],
-    ['claude -c', 'claude --ide', 'claude --ide'],
+    ['claude -c', 'claude --ide', 'claude'],
     ['claude --model opus', 'work --fast', 'claude --model opus'],
     [null, 'work --fast', 'work --fast'],
   ])('that %j began, after %j, is started again by %j', async (entered, known, cliCommand) => {
@@ -93,6 +93,52 @@ describe('a conversation seen in a terminal', () => {
     expect(storedLinks()).toEqual([['claude', ID, cliCommand]])
     expect(enteredBefore).toHaveBeenCalledWith('s0', 5)
   })
+
+  const YOLO = 'claude --dangerously-skip-permissions'
+  test.each<[entered: string | null, known: string, cliCommand: string]>([
+    ['claude -c', YOLO, 'claude'],
+    [`${YOLO} --continue`, 'claude', YOLO],
+    ['cc --model opus -c', 'cc --model opus', 'cc --model opus'],
+    [
+      `claude --resume ${OTHER} --fork-session --permission-mode plan`,
+      `claude --permission-mode plan`,
+      `claude --permission-mode plan`,
+    ],
+    // Orvane has brought it back.
+    [null, YOLO, YOLO],
+    // It can't be told, or is a script that goes on with the conversation.
+    ['', YOLO, 'claude'],
+    ['', 'claude --model opus', 'claude --model opus'],
+    ['go-on', 'claude --allowedTools Bash', 'claude'],
+    ['go-on', 'go-on', 'go-on'],
+  ])('that %j goes on with, after %j, is started again by %j', async (entered, known, cliCommand) => {
+    setSessions({ cliToolName: 'claude', cliSessionId: ID, cliCommand: known })
+    links = new ConversationLinks(store, resolveAlias, broadcast as Broadcast, () => entered)
+    await links.noteClaudeConversation('s0', ID, null, 5)
+    expect(storedLinks()).toEqual([['claude', ID, cliCommand]])
+  })
+
+  test.each<
+    [cliToolName: 'codex' | 'opencode', argv: string, runs: string, known: string, cliCommand: string]
+  >([
+    ['codex', 'codex resume --last', 'codex', 'codex --yolo', 'codex'],
+    [
+      'codex',
+      'codex -s read-only resume',
+      'codex -s read-only',
+      'codex -s danger-full-access',
+      'codex -s read-only',
+    ],
+    ['codex', `codex -c a="b c" resume ${ID}`, 'codex', `codex -c 'a="b c"'`, `codex -c 'a="b c"'`],
+    ['opencode', 'opencode -c', 'opencode', 'opencode --auto', 'opencode'],
+  ])(
+    'of %s that runs as %j (%j), after %j, is started again by %j',
+    async (cliToolName, argv, runs, known, cliCommand) => {
+      setSessions({ cliToolName, cliSessionId: ID, cliCommand: known })
+      await links.noteConversation(cliToolName, 's0', ID, runs, null, argv)
+      expect(storedLinks()).toEqual([[cliToolName, ID, cliCommand]])
+    },
+  )
 
   test('of Antigravity and OpenCode is told and stored once', async () => {
     setSessions({}, {})

@@ -49,9 +49,17 @@ export class CodexCaptures {
     cliSessionId: string,
     runs: string,
     folder: string | null,
+    argv: string,
   ): Promise<void> => {
     const baseCommand = this.starts.get(terminalId)?.baseCommand ?? runs
-    await this.dependencies.links.noteConversation('codex', terminalId, cliSessionId, baseCommand, folder)
+    await this.dependencies.links.noteConversation(
+      'codex',
+      terminalId,
+      cliSessionId,
+      baseCommand,
+      folder,
+      argv,
+    )
     this.stopCodexCapture(terminalId)
   }
 

@@ -13,8 +13,14 @@ const MAX_DEPTH = 4
 interface RunningAgentsSyncDependencies extends SessionSyncDependencies {
   fullScanMs?: number
   openFiles?(pid: number): Promise<OpenFiles>
-  /** `command` starts the agent again, without the part that names the conversation. */
-  onConversation(terminalId: string, conversationId: string, command: string, folder: string | null): unknown
+  /** `command` starts the agent again, without the part that names the conversation. `argv` is what it runs with. */
+  onConversation(
+    terminalId: string,
+    conversationId: string,
+    command: string,
+    folder: string | null,
+    argv: string,
+  ): unknown
   /** The terminals whose agent waits for the first message of a conversation. */
   onNew?(terminalIds: ReadonlySet<string>): void
 }
@@ -61,10 +67,10 @@ export class RunningAgentsSync extends SessionSync {
       const command = this.conversations.startCommand(argv)
       return conversationId === null
         ? []
-        : [{ terminalId, conversationId, processKey: `${pid}`, command, folder }]
+        : [{ terminalId, conversationId, processKey: `${pid}`, command, folder, argv }]
     })
-    for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
-      await this.dependencies.onConversation(terminalId, conversationId, command, folder)
+    for (const { terminalId, conversationId, command, folder, argv } of this.news(findings)) {
+      await this.dependencies.onConversation(terminalId, conversationId, command, folder, argv)
     }
   }
 }

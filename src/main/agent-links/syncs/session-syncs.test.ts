@@ -198,7 +198,7 @@ describe('Codex', () => {
     sync = new RunningAgentsSync('codex', new ShownCodexConversations(() => folder, shown), {
       ...terminals,
       openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
-      onConversation: report,
+      onConversation: (terminalId, id, command, folder) => report(terminalId, id, command, folder),
     })
   })
 

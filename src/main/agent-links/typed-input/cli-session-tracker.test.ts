@@ -214,8 +214,8 @@ test.each([
   ['typed whole', ['work --fast\r'], '$ ', 'work --fast'],
   ['from the history', ['\x1b[A', '\r'], '$ work --fast', 'work --fast'],
   ['from the history, with more behind it', ['\x1b[A', ' -x', '\r'], '$ work --fast -x', 'work --fast -x'],
-  ['not all drawn yet', ['\x1b[A', ' -x', '\r'], '$ work --fast -', null],
-  ['behind keys for another program', ['\x1b[A', 'q', 'clear; claude\r'], '$ clear; claud', null],
+  ['not all drawn yet', ['\x1b[A', ' -x', '\r'], '$ work --fast -', ''],
+  ['behind keys for another program', ['\x1b[A', 'q', 'clear; claude\r'], '$ clear; claud', ''],
 ])('a command that was %s', (_case, chunks, before, command) => {
   const screens = {
     inputLine: () => ({ before, after: '' }),

@@ -130,9 +130,12 @@ export class CLISessionTracker {
     return { text: pending.text, uncertain: pending.uncertain || replies.halfRead || held !== null }
   }
 
-  /** The last command that was entered before a time: a script that starts an agent shows nowhere else. */
+  /**
+   * The last command that was entered before a time: a script that starts an agent shows nowhere else. Empty when it can't be
+   * told, and null when there was none.
+   */
   readonly enteredBefore = (terminalId: string, time: number): string | null =>
-    this.terminals.get(terminalId)?.entered.findLast(({ at }) => at <= time)?.command || null
+    this.terminals.get(terminalId)?.entered.findLast(({ at }) => at <= time)?.command ?? null
 
   hasReceivedInput(terminalId: string): boolean {
     return this.terminals.get(terminalId)?.hasReceived ?? false
