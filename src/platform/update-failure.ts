@@ -19,6 +19,8 @@ interface Failure extends NodeJS.ErrnoException {
 function sentenceFor({ name, message, code = '', cause, stderr }: Failure, folder: string): string | null {
   if (name === 'TimeoutError') return "No connection to the update server: it doesn't answer."
   if (message === 'fetch failed' || message === 'terminated') {
+    const isOffline = ['ENOTFOUND', 'EAI_AGAIN'].includes(cause?.code ?? '')
+    if (isOffline) return 'No connection to the update server: is this computer online?'
     return `No connection to the update server: ${systemReason(cause?.errors?.[0] ?? cause!)}.`
   }
   if (NO_SPACE.includes(code) || stderr?.includes('No space left')) {
