@@ -56,6 +56,15 @@ test('a person answers, follows and clears what sessions ask of them', async () 
       'the link',
     )
 
+    // A row's dot takes its press itself, also beside the button that came with the pointer.
+    const dot = `[data-session-item="${SHELL}"] [aria-label="Waiting for you: The port is taken."]`
+    await page.hover(dot)
+    await page.waitForSelector(`[data-session-item="${SHELL}"] button`)
+    await page.click(dot)
+    await page.waitForSelector(`[data-session-id="${SHELL}"][data-visible="true"]`)
+    await page.click(`[data-session-item="${AGENT}"]`)
+    await page.waitForSelector(`[data-session-id="${AGENT}"][data-visible="true"]`)
+
     await (await named('Inbox — 2 unread requests')).click()
     const [reply, blocked] = await page.$$('[data-inbox-popover] [aria-label="Reply"]')
     expect(await blocked!.evaluate(button => (button as HTMLButtonElement).disabled)).toBe(true)
