@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -48,6 +48,19 @@ async function openTerminal(page: Page): Promise<string> {
 async function shows(page: Page, id: string, text: string): Promise<void> {
   const lines = () => page.evaluate(id => api.getTerminalPreview(id, 10), id)
   await app.until(async () => (await lines()).some(line => line.includes(text)), `"${text}" in the terminal`)
+}
+
+/** As a script does. */
+async function openSession(session: object): Promise<string> {
+  const { url, token } = await page.evaluate(() =>
+    api.setControlApi({ enabled: true, port: 0, aiFolderName: '' }),
+  )
+  const answer = await fetch(`${url}/v1/sessions`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    body: JSON.stringify(session),
+  })
+  return (await answer.json()).session.id
 }
 
 const openDialog = async () => (await app.tell({ do: 'dialogs' })).dialogs[0]
@@ -143,18 +156,42 @@ test('a restart shows the session again, with its agent in its conversation', as
   await page.waitForSelector('header ::-p-text(Main)')
 })
 
+test('a project that was renamed meanwhile is found again, and its agent goes on there', async () => {
+  const before = join(home, 'shop')
+  const now = join(home, 'store')
+  mkdirSync(before)
+  const id = await openSession({ path: before, command: 'claude', focus: true })
+  const project = () => page.evaluate(async () => (await api.getWorkspaces()).at(-1)!)
+  await shows(page, id, '? for shortcuts')
+  await page.mouse.click(700, 400)
+  await page.keyboard.type('Remember this\r')
+  await shows(page, id, 'You said: Remember this')
+
+  await app.quit()
+  renameSync(before, now)
+  app = await TestApplication.start({ userData: app.userData, env })
+  page = await app.page()
+  await shows(page, id, 'or Ctrl+O to find it')
+  await page.mouse.click(700, 400)
+  await page.keyboard.down('Control')
+  await page.keyboard.press('o')
+  await page.keyboard.up('Control')
+  await app.until(async () => !!(await openDialog()), 'the question')
+  expect(await openDialog()).toMatchObject({ title: 'Where is shop now?' })
+  await app.tell({ do: 'answer', path: now })
+  const { cliSessionId } = (await project()).sessions[0]!
+  await app.until(
+    async () => (await processes()).some(line => line.includes(`claude --resume ${cliSessionId}`)),
+    'the agent',
+  )
+  expect(await project()).toMatchObject({ name: 'store', path: now, sessions: [{ cwd: now }] })
+  await page.waitForSelector('header ::-p-text(store)')
+})
+
 test('what a script ran in a session stands at the prompt after a restart, and does not run again', async () => {
   const ran = join(home, 'ran')
   const command = `echo published | tee -a ${ran}`
-  const { url, token } = await page.evaluate(() =>
-    api.setControlApi({ enabled: true, port: 0, aiFolderName: '' }),
-  )
-  const answer = await fetch(`${url}/v1/sessions`, {
-    method: 'POST',
-    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-    body: JSON.stringify({ path: home, command }),
-  })
-  const { id } = (await answer.json()).session
+  const id = await openSession({ path: home, command })
   await app.until(() => existsSync(ran), 'the command')
 
   await app.quit()

@@ -1,3 +1,5 @@
+import { sessionFolder } from '../../shared/records/lists'
+import { findProject } from '../records/moved-project'
 import { registerRecordRequests } from '../records/requests'
 import { placeOfLastProject } from '../records/workspaces'
 import { startCommandReader } from './agents'
@@ -46,4 +48,27 @@ export function composeRecords(services: RecordNeeds): void {
     applySessionStatusSetting: status.applySessionStatusSetting,
     tell: notice => void desktop.dialogs.messageBox(notice),
   })
+
+  let isAsking = false
+  terminals.host.onLostFolder = async sessionId => {
+    if (isAsking) return
+    isAsking = true
+    try {
+      const moved = await findProject(store, sessionId, options => desktop.dialogs.pickFolder(options))
+      for (const workspace of moved) {
+        messages.broadcast('controlApiSession', {
+          type: 'workspaceMoved',
+          workspaceId: workspace.id,
+          workspace,
+        })
+        for (const session of workspace.sessions) {
+          if (!session.remote) terminals.host.moveTo(session.id, sessionFolder({ workspace, session }))
+        }
+      }
+    } catch (error) {
+      console.error('[records] The project could not be moved to its new place:', error)
+    } finally {
+      isAsking = false
+    }
+  }
 }

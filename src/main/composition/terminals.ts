@@ -46,7 +46,7 @@ export function composeTerminals({
   host.events.on('restoreInputFinished', id => pendingSessionRestores.delete(id))
 
   const mirror = new TerminalMirror(host)
-  announceShellEnds(host, mirror)
+  announceShellEnds(host, mirror, id => storedSession(store, id) !== undefined)
   const eventLog = new TerminalEventLog(host, Date.now, { resizeSource: 'mirror' })
   mirror.onScrollbackErased = id => eventLog.record(id, 'scrollback-erased')
   mirror.onResized = (id, { cols, rows, delta, eraseStats }) =>

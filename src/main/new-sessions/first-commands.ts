@@ -36,10 +36,16 @@ interface FirstCommandDependencies extends EarlyKeysDependencies {
 
 /** Types what sessions begin with into the shells that were just started for them. */
 export class FirstCommands {
-  constructor(private readonly deps: FirstCommandDependencies) {}
+  /** Sessions whose shell ended before it read commands, as in a folder that is gone. The next shell gets theirs. */
+  private readonly due = new Set<string>()
+
+  constructor(private readonly deps: FirstCommandDependencies) {
+    deps.terminals.events.on('restarted', id => this.due.has(id) && this.type(id))
+  }
 
   /** From now on, what people type there waits for it. */
   readonly type = (sessionId: string): void => {
+    this.due.delete(sessionId)
     const found = findSession(storedWorkspaces(this.deps.store), sessionId)
     if (!found || found.session.remote) return
     const { workspace, session } = found
@@ -115,6 +121,7 @@ export class FirstCommands {
       if (awaitsAnswer(before)) end = Date.now() + patience
       await sleep(LOOK_MS)
     }
+    if (terminals.hasTerminal(id)) this.due.add(id)
     return false
   }
 

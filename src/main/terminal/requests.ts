@@ -18,6 +18,7 @@ interface TerminalRequestDependencies {
 }
 
 const ENTER = '\r'
+const CTRL_O = '\x0f'
 
 /** What the pages ask of the terminals. */
 export function registerTerminalRequests(
@@ -30,7 +31,9 @@ export function registerTerminalRequests(
   })
   requests.listen('terminalAttached', (_caller, id, attachToken) => host.releaseHold(id, attachToken))
   requests.listen('writeTerminal', (_caller, id, data) => {
-    if (data !== ENTER || !host.restartShell(id)) host.writeFromView(id, data)
+    if (data === ENTER && host.restartShell(id)) return
+    if (data === CTRL_O && mirror.hasExited(id)) host.onLostFolder(id)
+    else host.writeFromView(id, data)
   })
   requests.handle('sendTextToTerminal', (_caller, id, text): Result<null> => {
     try {

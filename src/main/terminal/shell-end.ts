@@ -8,11 +8,12 @@ import type { TerminalManager } from './terminal-manager'
 export function announceShellEnds(
   host: Pick<TerminalManager, 'events' | 'print'>,
   mirror: Pick<TerminalMirror, 'leaveProgram'>,
+  isSession: (id: string) => boolean = () => true,
 ): void {
   const notices = new Map<string, string>()
   host.events.on('exited', async (id, exit) => {
     if (exit.by === 'app') return notices.delete(id)
-    const notice = await shellEndNotice(exit)
+    const notice = await shellEndNotice(exit, isSession(id))
     notices.set(id, notice)
     host.print(id, `${await mirror.leaveProgram(id)}${notice}`)
   })
@@ -22,9 +23,13 @@ export function announceShellEnds(
 
 export const silentFolderNotice = (folder: string) => notice(`The folder ${folder} does not answer`)
 
-async function shellEndNotice({ exitCode, signal, folder, host }: ProgramExit): Promise<string> {
+async function shellEndNotice(
+  { exitCode, signal, folder, host }: ProgramExit,
+  isSession: boolean,
+): Promise<string> {
   if (folder && (await isFolderInTime(folder)) === false) {
-    return notice(`The folder ${folder} was not found · Press Enter to try again`)
+    const orChoose = isSession ? ', or Ctrl+O to find it' : ''
+    return notice(`The folder ${folder} was not found · Press Enter to try again${orChoose}`)
   }
   const ended = signal
     ? `was ended by ${signalName(signal)}`
@@ -34,7 +39,8 @@ async function shellEndNotice({ exitCode, signal, folder, host }: ProgramExit): 
     : notice(`The shell ${ended} · Press Enter to start a new one`)
 }
 
-const WAY_ON = / · Press Enter to (?:try again|connect again|start a new one)(?= ──)/g
+const WAY_ON =
+  / · Press Enter to (?:try again(?:, or Ctrl\+O to find it)?|connect again|start a new one)(?= ──)/g
 
 /** For whoever sees the terminal, but can't press a key in one whose shell has ended. */
 export const withoutWayOn = (output: string) => output.replace(WAY_ON, '')

@@ -21,6 +21,8 @@ interface TerminalEvents {
   /** Keys or text of whomever, before the program gets them. A resume is what a restored session goes on with by itself. */
   typed: [id: string, data: string, isResume: boolean]
   exited: [id: string, exit: TerminalExit]
+  /** Another shell was started below what an ended one had left. */
+  restarted: [id: string]
   /** A window view has its snapshot; `existed` is false when it started the shell. */
   attached: [id: string, existed: boolean]
   /** A view didn't confirm its snapshot in time. */

@@ -106,6 +106,8 @@ export class TerminalManager {
   beforeRestoredInput: ((id: string) => boolean) | null = null
   /** Called once for each shell that a view has started, before that view hears of it. Must not throw. */
   onFirstView: (id: string) => void = () => {}
+  /** Called when the person wants to say where the folder of an ended shell is now. */
+  onLostFolder: (id: string) => void = () => {}
   /** Asked before each start; null for a shell. Throws when the program can't be started: no shell may take its place. */
   ownProgram: (id: string) => OwnProgram | null = () => null
 
@@ -362,11 +364,19 @@ export class TerminalManager {
     this.tracker?.cleanup(id)
     try {
       this.createTerminal(id, cwd, size.cols, size.rows, shell)
+      this.events.emit('restarted', id)
     } catch (error) {
       this.terminals.set(id, ended)
       this.print(id, `Could not start: ${(error as Error).message} · Press Enter to try again\r\n`)
     }
     return true
+  }
+
+  /** From now on, the terminal's shells start in this folder; one that has ended does so at once. */
+  moveTo(id: string, cwd: string): void {
+    const terminal = this.terminals.get(id)
+    if (terminal) terminal.next.cwd = cwd
+    this.restartShell(id)
   }
 
   /** Adds a line of ours to what an ended program printed. */

@@ -22,4 +22,5 @@ export type ControlApiSessionEvent =
     }
   | { type: 'closed'; workspaceId: string; sessionId: string; byPhone?: boolean }
   | { type: 'focus'; workspaceId: string; sessionId: string; terminal?: { command?: string } }
+  | { type: 'workspaceMoved'; workspaceId: string; workspace: Workspace }
   | { type: 'workspaceRemoved'; workspaceId: string }

@@ -298,6 +298,12 @@ describe('a conversation that is linked by hand', () => {
     expect(deeds).toEqual([])
   })
 
+  test('may have another folder that is gone', async () => {
+    putClaude(4, 'Hello', { cwd: join(folder, 'renamed since') })
+    await conversations.connect('a', { agent: 'claude', id: uuid(4) })
+    expect(sessions[0]).toMatchObject({ cliSessionId: uuid(4) })
+  })
+
   test('may be a Codex one that began apart from the running Codex, if the person insists', async () => {
     putCodex(3, { started: STARTED + 31_000 })
     front = CODEX

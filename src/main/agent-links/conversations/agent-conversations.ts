@@ -18,7 +18,7 @@ import type { TerminalSession } from '../../../shared/records/workspaces'
 import type { ForegroundAgent } from '../../agent-programs/foreground-agent'
 import { splitWords } from '../../agent-programs/processes/process-table'
 import { asRecord } from '../../disk/json-record'
-import { realPath } from '../../disk/paths'
+import { isFolderInTime, realPath } from '../../disk/paths'
 import { Refusal } from '../../refusal'
 import { beganTogether } from '../codex/session-locator'
 import type { ConversationCandidate } from './candidate'
@@ -132,7 +132,9 @@ export class AgentConversations {
     if (!conversation) {
       throw new Refusal('not_found', 'The conversation file is unavailable.')
     }
-    if ((await realPath(conversation.cwd)) !== (await realPath(session.cwd))) {
+    const isElsewhere = (await realPath(conversation.cwd)) !== (await realPath(session.cwd))
+    // Its folder may have been renamed since, and be this one.
+    if (isElsewhere && (await isFolderInTime(conversation.cwd)) !== false) {
       const message = 'The conversation belongs to another working folder.'
       throw new Refusal('cwd_mismatch', message)
     }

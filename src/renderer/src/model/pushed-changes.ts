@@ -1,6 +1,6 @@
 import type { CliSessionNotice } from '../../../shared/agent-links'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
-import { findWorkspace, withNewSession, withSession } from '../../../shared/records/lists'
+import { findWorkspace, withNewSession, withRecord, withSession } from '../../../shared/records/lists'
 import type { RemoteConversationNotice } from '../../../shared/remote/connection'
 import type { WindowModel } from './model'
 import { withoutSessions, withoutWorkspace } from './records'
@@ -22,6 +22,10 @@ export function sessionEventChange(event: ControlApiSessionEvent): ModelChange {
       })
     case 'closed':
       return model => withoutSessions(model, new Set([event.sessionId]))
+    case 'workspaceMoved':
+      return ({ workspaces }) => ({
+        workspaces: withRecord(workspaces, event.workspaceId, () => event.workspace),
+      })
     case 'workspaceRemoved':
       return model => withoutWorkspace(model, event.workspaceId)
     case 'focus':
