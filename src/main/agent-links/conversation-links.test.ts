@@ -197,10 +197,11 @@ test('a window links and unlinks the sessions that exist and run here', () => {
 
 describe('at start', () => {
   const LATER = '11111111-2222-3333-4444-555555555555'
-  const validate = (claude = 'claude') => {
+  const check = (claude = 'claude') => {
     const folders = { claude, codex: 'codex', agy: 'agy', opencode: '' }
-    return new StoredLinkCheck(store, agent => join(folder, folders[agent])).validateCliSessionIds()
+    return new StoredLinkCheck(store, agent => join(folder, folders[agent]))
   }
+  const validate = (claude?: string) => check(claude).validateCliSessionIds()
   const write = (path: string, text = '') => {
     mkdirSync(dirname(join(folder, path)), { recursive: true })
     writeFileSync(join(folder, path), text)
@@ -284,11 +285,12 @@ describe('at start', () => {
   })
 
   test('a conversation in which nobody said anything is not missed', async () => {
-    talk('claude', OTHER)
-    setSessions({})
-    await validate()
-    links.update('w', 's0', ID, 'claude')
-    expect((await validate()).size).toBe(0)
+    talk('claude', ID)
+    setSessions(link('claude', ID), link('claude', OTHER))
+    check().noteKnown()
+    rmSync(join(folder, 'claude/projects/-code'), { recursive: true })
+    expect([...(await validate()).keys()]).toEqual(['s0'])
+    expect(store.get('workspaces')![0]!.sessions[1]).not.toHaveProperty('missingLinks')
   })
 })
 

@@ -1,5 +1,5 @@
 import { AGENTS, type AgentKind, can } from '../../shared/agents'
-import type { ConversationLink, TerminalSession } from '../../shared/records/workspaces'
+import type { ConversationLink } from '../../shared/records/workspaces'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { type RecordStore, storedWorkspaces } from '../records/store'
 import { linkIn, unlink } from './conversation-links'
@@ -15,15 +15,6 @@ const log = (text: string) => console.log(`[validateCliSessionIds] ${text}`)
 const idOf = ({ cliSessionId = '' }: ConversationLink) => cliSessionId.toLowerCase()
 /** In early records only Claude Code's conversations had ids, and no agent was named. */
 const agentOf = ({ cliToolName = 'claude' }: ConversationLink): AgentKind => cliToolName
-
-const linksIn = (sessions: readonly TerminalSession[]): ConversationLink[] =>
-  sessions.flatMap(session => [session, ...(session.missingLinks ?? [])]).filter(idOf)
-
-/** The conversations of agents that have none of theirs in their folder: it must be another one than before. */
-const elsewhere = (links: readonly ConversationLink[], isThere: Look) => {
-  const agentsHere = new Set(links.filter(isThere).map(agentOf))
-  return links.filter(link => !agentsHere.has(agentOf(link))).map(idOf)
-}
 
 /** Compares the sessions' links with the conversations on the disk. */
 export class StoredLinkCheck {
@@ -45,10 +36,9 @@ export class StoredLinkCheck {
 
     const workspaces = storedWorkspaces(this.store)
     const sessions = workspaces.flatMap(workspace => workspace.sessions)
-    const known = new Set(this.store.get('knownConversations') ?? elsewhere(linksIn(sessions), isThere))
     const linked = new Set(sessions.map(idOf))
+    const wasThere = this.readKnown(sessions, isThere)
     const lost = new Map<string, string>()
-    let changed = false
     for (const session of sessions) {
       const { cliSessionId: id, missingLinks: missing = [] } = session
       const current = linkIn(session)
@@ -56,36 +46,43 @@ export class StoredLinkCheck {
       const isFree = !id || isGone || unused.has(session.id)
       const back = isFree && missing.find(link => isThere(link) && !linked.has(idOf(link)))
       if (isGone || back) {
-        // Of those that may never have had a word, the latest is enough.
-        const left = missing.filter(link => link !== back && known.has(idOf(link)))
+        const left = isGone && wasThere(current) ? [current] : []
+        const others = [...left, ...missing.filter(link => link !== back)].slice(0, MOST_MISSING)
         unlink(session)
-        session.missingLinks = [...(isGone ? [current] : []), ...left].slice(0, MOST_MISSING)
-        if (back) linked.add(idOf(Object.assign(session, back)))
-        changed = true
+        Object.assign(session, back, others.length > 0 && { missingLinks: others })
+        if (back) linked.add(idOf(back))
       }
       if (isGone) log(`CLEAR stale session ${id} (no file)`)
       if (session.cliSessionId) log(`KEEP session ${session.cliSessionId} (file exists)`)
 
-      const last = session.missingLinks?.find(link => known.has(idOf(link)))
+      const last = session.cliSessionId ? undefined : session.missingLinks?.[0]
       const folder = last && this.data(agentOf(last))
-      if (folder && !session.cliSessionId) lost.set(session.id, folder)
+      if (folder) lost.set(session.id, folder)
     }
-    if (changed) this.store.set('workspaces', workspaces)
-    this.note(known, isThere)
+    this.store.change({ workspaces, knownConversations: undefined })
     return lost
   }
 
-  /** Remembers which conversations there are: one that never had a file is only new, and not missed. */
+  /** Remembers at the end which conversations there are: nobody misses one in which nothing was ever said. */
   noteKnown(): void {
-    this.note(new Set(this.store.get('knownConversations')), this.look())
+    const isThere = this.look()
+    const sessions = storedWorkspaces(this.store).flatMap(workspace => workspace.sessions)
+    const known = sessions.filter(session => session.cliSessionId && isThere(session) !== false)
+    this.store.set('knownConversations', known.map(idOf))
   }
 
-  private note(known: ReadonlySet<string>, isThere: Look): void {
-    const ids = linksIn(storedWorkspaces(this.store).flatMap(workspace => workspace.sessions))
-      .filter(link => known.has(idOf(link)) || isThere(link))
-      .map(idOf)
-    if (String(ids) !== String(this.store.get('knownConversations')))
-      this.store.set('knownConversations', ids)
+  /**
+   * Tells whether a conversation was there at the end of the last run. Where that had no time to note it, all of an agent's were
+   * whose folder has none of them now: it must be another one.
+   */
+  private readKnown(
+    sessions: readonly ConversationLink[],
+    isThere: Look,
+  ): (link: ConversationLink) => boolean {
+    const known = this.store.get('knownConversations')
+    if (known) return link => known.includes(idOf(link))
+    const agentsHere = new Set(sessions.filter(isThere).map(agentOf))
+    return link => !agentsHere.has(agentOf(link))
   }
 
   private look(): Look {

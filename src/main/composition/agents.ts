@@ -113,8 +113,12 @@ export function composeAgentConversations({
 /** Marks the sessions whose conversations are to be resumed, without those whose conversation is gone. */
 export async function prepareRestores(services: Pick<Services, 'app' | 'store' | 'agents'>): Promise<void> {
   const { links, restores } = services.agents
-  links.lost = await linkCheck(services).validateCliSessionIds()
-  restores.markLinkedSessions()
+  try {
+    links.lost = await linkCheck(services).validateCliSessionIds()
+  } finally {
+    // Or what they ran would run again.
+    restores.markLinkedSessions()
+  }
 }
 
 export const linkCheck = ({ app, store }: Pick<Services, 'app' | 'store'>) =>

@@ -61,7 +61,7 @@ export interface StoreDocument {
   plugins: StoredPlugins
   remoteHosts: unknown
   gettingStarted: unknown
-  /** The ids of sessions' conversations that have had a file. Missing in the documents of earlier versions. */
+  /** Of the sessions' conversations, those that had a file when Orvane ended. Missing while it runs. */
   knownConversations: string[]
 }
 
