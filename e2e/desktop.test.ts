@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -186,8 +188,9 @@ test('a folder is found, made and chosen with the keyboard alone', async () => {
   removeHome(home)
 })
 
+const onMac = `--import=${new URL('../test/as-mac.mjs', import.meta.url)}`
+
 test('on macOS, the dock brings a closed window back and quits Orvane, and the person keeps their browser', async () => {
-  const onMac = `--import=${new URL('../test/as-mac.mjs', import.meta.url)}`
   app = await TestApplication.start({ env: { NODE_OPTIONS: onMac } })
   const page = await app.page()
   await app.until(() => app.output.includes('Creating terminal'), 'the terminal that keeps it from quitting')
@@ -209,3 +212,56 @@ test('on macOS, the dock brings a closed window back and quits Orvane, and the p
   await app.until(async () => (await asked())[0]?.title === 'Quit Orvane', 'the question about its terminal')
   await app.dispose()
 })
+
+test('on macOS, held keys repeat, a paste reaches the rest of a pipeline, and agents are heard of without a window', async () => {
+  const home = newHome()
+  const script = join(home, 'script.mjs')
+  writeFileSync(
+    script,
+    `export default async agent => {
+  await agent.message()
+  if (await agent.work(2000)) await agent.choose('permission', { command: 'npm test' })
+}`,
+  )
+  app = await TestApplication.start({
+    env: { NODE_OPTIONS: onMac, HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_AGENT_SCRIPT: script },
+  })
+  const page = await app.page()
+  await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
+  const id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
+  const shows = (text: string) =>
+    app.until(
+      async () => (await page.evaluate(id => api.getTerminalPreview(id, 10), id)).join().includes(text),
+      `"${text}"`,
+    )
+  const type = (text: string) => page.evaluate((id, text) => api.writeTerminal(id, text), id, text)
+  await shows('at-prompt>')
+  await type('true | (sleep 0.3; echo > began; head -n 1 < /dev/tty > read)\r')
+  await app.until(() => existsSync(join(home, 'began')), 'the rest of the pipeline')
+  await type('\x1b')
+  await type('a paste\r')
+  await app.until(() => readIn(home).includes('a paste\n'), 'the paste')
+
+  const browsers = execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8' }).split('\n')
+  const [browser] = browsers.filter(line => line.includes(`--user-data-dir=${app.userData}`))
+  expect(browser).toContain(' -ApplePressAndHoldEnabled NO ')
+
+  await page.evaluate(async () =>
+    api.setHookIntegration({ ...(await api.getSettings())!.agentHooks, enabled: true }),
+  )
+  await type('claude\r')
+  await shows('? for shortcuts')
+  await page.evaluate(id => api.sendTextToTerminal(id, 'Test it\r'), id)
+  await page.close({ runBeforeUnload: true })
+  await app.until(() => app.output.includes('[renderer] gone'), 'the end of the window')
+  const alerts = async () => (await app.tell({ do: 'recorded' })).notifications
+  await app.until(async () => (await alerts()).length > 0, 'an alert')
+  expect(await alerts()).toEqual([{ title: 'Agent needs you', body: 'Waiting for approval: Bash' }])
+  await app.dispose()
+  removeHome(home)
+})
+
+const readIn = (home: string) => {
+  const file = join(home, 'read')
+  return existsSync(file) ? readFileSync(file, 'utf8') : ''
+}

@@ -282,6 +282,8 @@ function browserArguments(options: BrowserOptions, withPipe = true): string[] {
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
   // Left to itself, it looks for an X server where the desktop has none.
   if (process.env.WAYLAND_DISPLAY && !process.env.DISPLAY) flags.push('--ozone-platform=wayland')
+  // A held key would open the system's menu of accents, in terminals too, where people move with "j".
+  if (process.platform === 'darwin') flags.push('-ApplePressAndHoldEnabled', 'NO')
   if (!withPipe) return flags
   // Nobody waits for a page that nobody sees.
   const unused = options.headless ? [...UNUSED_FEATURES, SPARE_PROCESS] : UNUSED_FEATURES

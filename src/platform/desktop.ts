@@ -72,6 +72,7 @@ export class Desktop {
     this.notifications = new Notifications(windows, {
       record: isTest ? what => recorded.push(what) : null,
       program: app.system === 'linux' ? 'notify-send' : null,
+      scripts: app.system === 'darwin' ? 'osascript' : null,
       name: app.identity.name,
       picture: join(app.paths.resources, 'renderer', 'icon.svg'),
       onPress: () => app.emit('activate'),

@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -12,7 +12,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }))
 
 /** Notifications by a program that does as `script` says; without one, the browser shows them. */
-function notificationsBy(script: string | null) {
+function notificationsBy(script: string | null, scripts: string | null = null) {
   const program = join(folder, 'notify')
   if (script !== null) {
     writeFileSync(program, `#!/bin/sh\n${script}\n`)
@@ -20,8 +20,16 @@ function notificationsBy(script: string | null) {
   }
   const onPress = vi.fn()
   const send = vi.fn(async () => {})
-  const windows = { all: () => [{ hasCrashed: false, send }], on: () => {} } as unknown as WindowLayer
-  const options = { record: null, program, name: 'Orvane', picture: '/icon.svg', onPress }
+  const all = scripts ? [] : [{ hasCrashed: false, send }]
+  const windows = { all: () => all, on: () => {} } as unknown as WindowLayer
+  const options = {
+    record: null,
+    program: scripts ? null : program,
+    scripts,
+    name: 'Orvane',
+    picture: '/icon.svg',
+    onPress,
+  }
   return { notifications: new Notifications(windows, options), onPress, send }
 }
 
@@ -53,6 +61,18 @@ test.each([
   ['finds no program', null, '', false, 1],
 ])('a notification that %s', async (_, script, words, isPressed, byBrowser) => {
   expect(await show(script)).toEqual({ words, isPressed, byBrowser })
+})
+
+test('without a window, macOS shows a notification, whose texts are no part of a script', async () => {
+  const words = join(folder, 'words')
+  const { notifications } = notificationsBy(
+    `shift 6; printf '%s|' "$@" > ${words}.new; mv ${words}.new ${words}`,
+    join(folder, 'notify'),
+  )
+  expect(notifications.isSupported).toBe(true)
+  await notifications.show({ title: '-e', body: '" & (do shell script "id")' })
+  await expect.poll(() => existsSync(words)).toBe(true)
+  expect(readFileSync(words, 'utf8')).toBe('Orvane|-e|" & (do shell script "id")|')
 })
 
 test('only the newest five wait to be pressed, and none once Orvane has quit', async () => {

@@ -13,6 +13,8 @@ interface NotificationOptions {
   record: ((what: { notification: DesktopNotification } | { badge: string }) => void) | null
   /** The program that shows notifications under the application's own name and picture, on systems that have one. */
   program: string | null
+  /** The program that shows them while there is no window, on macOS, where people close it and leave the application running. */
+  scripts: string | null
   name: string
   picture: string
   /** The person pressed one. */
@@ -36,7 +38,7 @@ export class Notifications {
   }
 
   get isSupported(): boolean {
-    return this.windows.all().length > 0
+    return this.options.scripts !== null || this.windows.all().length > 0
   }
 
   async show(notification: DesktopNotification): Promise<void> {
@@ -84,6 +86,9 @@ export class Notifications {
   /** Under the browser's name. */
   private showByBrowser({ title, body }: DesktopNotification): void {
     const window = this.windows.all().find(({ hasCrashed }) => !hasCrashed)
+    const { scripts, name } = this.options
+    // The name comes first: no word of an agent can then be taken for an option.
+    if (!window && scripts) execFile(scripts, [...SHOW, name, title, body], error => error && report(error))
     if (!window) return
     run(
       window,
@@ -108,8 +113,17 @@ export class Notifications {
 }
 
 function run(window: AppWindow, expression: string): void {
-  window.send('Runtime.evaluate', { expression }).catch(error => console.error('[notifications]', error))
+  window.send('Runtime.evaluate', { expression }).catch(report)
 }
+
+const report = (error: unknown) => console.error('[notifications]', error)
+
+/** Texts are arguments, never part of the script. */
+const SHOW = [
+  'on run argv',
+  'display notification (item 3 of argv) with title (item 1 of argv) subtitle (item 2 of argv)',
+  'end run',
+].flatMap(line => ['-e', line])
 
 /** Desktops read tags in a notification's text. */
 export const asMarkup = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')

@@ -651,7 +651,8 @@ function endEscape(terminal: Terminal, takesPaste: boolean): void {
 function writeTo(terminal: Terminal, data: string): void {
   const isText = !KEY_OR_REPORT.test(data)
   const mayBePaste = isText && data.length > 1
-  if (terminal.isEscaped && mayBePaste && !terminal.isAway && isShell(terminal.pty.process))
+  // On macOS there is no name once the first program of a pipeline has ended.
+  if (terminal.isEscaped && mayBePaste && !terminal.isAway && isShell(terminal.pty.process ?? ''))
     endEscape(terminal, data.startsWith('\x1b[200~'))
   terminal.isEscaped = data === '\x1b'
   if (terminal.isEscaped) terminal.escapedAt = Date.now()
