@@ -67,6 +67,15 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
       ],
     })
     host.run("sed -i 's/; echo Welcome//' .profile")
+    // As where an installer has added its folder in a file of interactive shells.
+    const profile = readFileSync(join(host.home, '.profile'), 'utf8')
+    const late = 'PATH=/usr/bin:/bin; case $- in *i*) echo Welcome; PATH=$PATH:$HOME/bin ;; esac\n'
+    appendFileSync(join(host.home, '.profile'), late)
+    expect(await checkRemoteHost('build-box', { ssh, home: host.home })).toMatchObject({
+      claude: '2.1.0 (Claude Code)',
+      claudeLogin: 'logged-in',
+    })
+    write('.profile', profile)
     expect(await checkRemoteHost('nowhere.invalid', { ssh, home: host.home })).toMatchObject({
       connected: false,
       error: expect.stringContaining('nowhere.invalid'),

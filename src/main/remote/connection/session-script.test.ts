@@ -2,7 +2,9 @@ import { spawnSync } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { spawn } from 'node-pty'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import type { RemoteTarget } from '../../../shared/records/workspaces'
 import { hostCommand } from '../ssh/host-script'
 import { launcherScript } from './launcher'
@@ -79,6 +81,33 @@ test.each(['with', 'without'])('a command with many quotes runs on its host, %s 
   const { stdout } = spawnSync('/bin/sh', [join(folder, 'launcher')], { cwd: folder, env, encoding: 'utf8' })
   expect(stdout).toContain(words.join('|'))
 })
+
+test.each(SHELLS.filter(shell => /(?:ba|z)sh$/.test(shell)))(
+  'a program that only interactive shells find runs in one, and leaves the terminal to what follows, with %s',
+  async shell => {
+    for (const name of ['.bash_profile', '.zshrc']) {
+      const text = 'echo Welcome; case $- in *i*) PATH="$PATH:$HOME/installed" ;; esac; PS1="prompt> "\n'
+      writeFileSync(join(folder, name), text)
+    }
+    mkdirSync(join(folder, 'installed'))
+    writeFileSync(join(folder, 'installed/claude'), '#!/bin/sh\nread line; echo "claude $1 heard $line"\n', {
+      mode: 0o755,
+    })
+    for (const name of ['cat', 'sh']) symlinkSync(`/bin/${name}`, join(folder, name))
+    const script = sessionScript({ host: 'build', command: 'claude -c' }, 'id')
+    const env = { PATH: folder, HOME: folder, SHELL: shell, TERM: 'dumb' }
+    const pty = spawn('/bin/sh', ['-c', script], { env, cwd: folder })
+    let output = ''
+    pty.onData(data => {
+      output += data
+    })
+    const ended = new Promise(resolve => pty.onExit(({ exitCode }) => resolve(exitCode)))
+    pty.write('words\r')
+    await eventually(() => expect(output).toMatch(/claude -c heard words\s[\s\S]*prompt> /))
+    pty.write('exit 7\r')
+    expect(await ended).toBe(7)
+  },
+)
 
 test('only sessions of Orvane’s own tmux are ended', () => {
   expect(endScript({ host: 'a' }, '1-2345-6789-abc')).toContain("'=orva-12345678'")

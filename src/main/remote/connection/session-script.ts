@@ -1,3 +1,6 @@
+import { commandStart } from '../../../shared/commands/agent-command'
+import { isPlainWord } from '../../../shared/commands/plain-start-command'
+import { lex } from '../../../shared/commands/shell-lexer'
 import { HISTORY_LINES } from '../../../shared/emulator/waiting-output'
 import type { RemoteClaudeAccount, RemoteTarget, TmuxReference } from '../../../shared/records/workspaces'
 import { isValidClaudeAccountName } from '../../../shared/remote/hosts'
@@ -28,7 +31,7 @@ export function sessionScript(
   if (target.tmux) return attachScript(target.tmux)
   const { name } = remoteTmuxSessionFor(target, sessionId)
   const { command = '' } = target
-  const begin = [...accountLines(target.claudeAccount), ...(command ? RUN_COMMAND : [])]
+  const begin = [...accountLines(target.claudeAccount), ...(command ? runCommand(command) : [])]
   // Each quote within quotes makes the script four times as long there, and systems limit how long it may be. So the command
   // is handed on beside the lines that run it.
   const inTmux = ['command=$0', ...begin, 'exec "$SHELL" -l'].join('\n')
@@ -165,8 +168,27 @@ function accountLines(account: RemoteClaudeAccount | undefined): string[] {
   ]
 }
 
-/** The person's own command line is for their own shell. Ctrl+C ends it, and not what follows it. */
-const RUN_COMMAND = ['trap : INT QUIT', '"$SHELL" -lc "$command"']
+/**
+ * The person's own command line is for their own shell. Ctrl+C ends it, and not what follows it. On a Mac, agents' installers add
+ * their folder in a file that only interactive shells read. But these take a line only when it needs them: their files may also
+ * hand over to another shell, which never hears of it.
+ */
+function runCommand(command: string): string[] {
+  const { tokens } = lex(command)
+  const program = tokens[commandStart(tokens)]?.raw ?? ''
+  const finds = `command -v ${program}`
+  const look = [
+    `${finds} >/dev/null || "$SHELL" -lc "${finds}" </dev/null >/dev/null 2>&1 ||`,
+    // Start files may print something, too.
+    `case $("$SHELL" -ilc "${finds} && echo ${FOUND}" </dev/null 2>/dev/null) in *${FOUND}*)`,
+    // The last program of such a line takes the shell's place, and would keep the terminal from what follows.
+    "how=-ilc end='\n:' ;; esac",
+  ]
+  const run = '"$SHELL" $how "$command$end"'
+  return ['trap : INT QUIT', 'how=-lc end=', ...(isPlainWord(program) ? look : []), run]
+}
+
+const FOUND = '__ORVA_FOUND__'
 
 const printLine = (text: string) => `printf '%s\\r\\n' ${shellWord(text)}`
 

@@ -51,7 +51,11 @@ export async function checkRemoteHost(
 function checkScript(): string {
   const field = (name: string, value: string) => `sed -n 's/.*"${name}": *${value}.*/\\1/p' | head -n 1`
   const loggedIn = field('loggedIn', '\\([a-z]*\\)')
-  return `echo ${SENTINEL}
+  return `# On a Mac, installers add their folder in a file that only interactive shells read.
+command -v claude >/dev/null && command -v codex >/dev/null ||
+  more=$("$SHELL" -ilc env </dev/null 2>/dev/null | sed -n 's/^PATH=//p' | tail -n 1)
+PATH=$PATH${more:+:$more}
+echo ${SENTINEL}
 for program in tmux claude codex; do
   option=--version
   [ $program != tmux ] || option=-V
