@@ -1,4 +1,5 @@
 import { type ChildProcess, fork } from 'node:child_process'
+import { nodeProgram } from './node-program'
 import { type Program, type ProgramCall, type ProgramEnd, type ProgramOutput, startHere } from './program'
 
 export type Stream = keyof ProgramOutput
@@ -33,7 +34,7 @@ export function startProgram(call: ProgramCall, output: ProgramOutput = {}): Pro
 /** From when its process is ready, programs are started by it; `file` is what it runs. */
 export function startProgramsAside(file: string): Promise<void> {
   return new Promise(resolve => {
-    const child = fork(file, { execArgv: [], serialization: 'advanced' })
+    const child = fork(file, { execPath: nodeProgram(), execArgv: [], serialization: 'advanced' })
     const own = new Starter(child)
     child.once('message', () => {
       // It ends with this process, and keeps it only while a program runs.

@@ -175,7 +175,10 @@ test('reads what Tailscale tells', () => {
 })
 
 test('a good reading outlasts three failed ones, and readings are shared', async () => {
-  let answer: string | null = STATUS
+  let answer: { status: string; command: string } | null = {
+    status: STATUS,
+    command: '/Applications/tailscale',
+  }
   let asked = 0
   let now = 0
   const status = new TailscaleStatus(
@@ -190,6 +193,7 @@ test('a good reading outlasts three failed ones, and readings are shared', async
   now = 299_999
   await status.read()
   expect(asked).toBe(1)
+  expect(status.command).toBe('/Applications/tailscale')
   answer = null
   const found = async () => (await status.read(true)).found
   expect([await found(), await found(), await found(), await found()]).toEqual([true, true, true, false])

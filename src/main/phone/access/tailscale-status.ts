@@ -9,8 +9,9 @@ const TIMEOUT_MS = 3000
 const MAX_OUTPUT_BYTES = 8 * 1024 * 1024
 /** A good reading outlasts so many failed ones. */
 const KEEP_ON_MISSES = 3
+const COMMAND = 'tailscale'
 const CANDIDATES = [
-  'tailscale',
+  COMMAND,
   '/Applications/Tailscale.app/Contents/MacOS/Tailscale',
   '/opt/homebrew/bin/tailscale',
   '/usr/local/bin/tailscale',
@@ -26,14 +27,21 @@ export interface TailscaleInfo {
   stopped: boolean
 }
 
+/** What the program printed, and how it is called: a Mac that has only the application knows no `tailscale`. */
+interface Answer {
+  status: string
+  command: string
+}
+
 /** What Tailscale's own program says about this computer. */
 export class TailscaleStatus {
   private cached: { info: TailscaleInfo; at: number } | undefined
   private misses = 0
   private reading: Promise<TailscaleInfo> | undefined
+  command = COMMAND
 
   constructor(
-    private readonly ask: () => Promise<string | null> = askTailscale,
+    private readonly ask: () => Promise<Answer | null> = askTailscale,
     private readonly now: () => number = Date.now,
   ) {}
 
@@ -51,13 +59,16 @@ export class TailscaleStatus {
   }
 
   private async load(): Promise<TailscaleInfo> {
-    const status = await this.ask()
-    if (!status && this.cached?.info.found && this.misses < KEEP_ON_MISSES) {
+    const answer = await this.ask()
+    if (!answer && this.cached?.info.found && this.misses < KEEP_ON_MISSES) {
       this.misses++
       return this.cached.info
     }
-    if (status) this.misses = 0
-    const info = parseTailscaleStatus(status)
+    if (answer) {
+      this.misses = 0
+      this.command = answer.command
+    }
+    const info = parseTailscaleStatus(answer?.status ?? null)
     this.cached = { info, at: this.now() }
     return info
   }
@@ -81,13 +92,16 @@ export function parseTailscaleStatus(status: string | null): TailscaleInfo {
   }
 }
 
-async function askTailscale(): Promise<string | null> {
+async function askTailscale(): Promise<Answer | null> {
   const { ORVANE_TEST_USERDATA: isTest, ORVANE_PHONE_TAILSCALE_STATUS: standIn } = process.env
-  if (isTest && standIn) return standIn === 'none' ? null : readFile(standIn, 'utf8').catch(() => null)
+  if (isTest && standIn) {
+    const status = standIn === 'none' ? '' : await readFile(standIn, 'utf8').catch(() => '')
+    return status ? { status, command: COMMAND } : null
+  }
   for (const candidate of CANDIDATES) {
     if (isAbsolute(candidate) && !existsSync(candidate)) continue
-    const answer = await run(candidate)
-    if (answer) return answer
+    const status = await run(candidate)
+    if (status) return { status, command: candidate }
   }
   return null
 }

@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../../test/eventually'
 import { PluginServer } from './plugin-server'
 import { RestartBudget } from './restart-budget'
@@ -62,6 +62,13 @@ const isAlive = (pid: number) => {
 const hasEnded = (pid: number) => eventually(() => expect(isAlive(pid)).toBe(false))
 const pidIn = (file: string) =>
   eventually(() => Number(readFileSync(join(folder, file), 'utf8').match(/^\d+\n/)![0]))
+
+test('an update of Node.js that removes the running one keeps no server from its start', async () => {
+  vi.spyOn(process, 'execPath', 'get').mockReturnValue('/opt/node/20.19.0/bin/node')
+  start()
+  expect(await call('hello')).toEqual([1, 'hello', null])
+  vi.restoreAllMocks()
+})
 
 test('calls are answered, whatever the order, and so are mistakes', async () => {
   start()

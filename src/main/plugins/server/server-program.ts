@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import { nodeProgram } from '../../programs/node-program'
 import type { ProgramCall } from '../../programs/program'
 
 /** Runs TypeScript, which not every Node.js does by itself. */
@@ -12,7 +13,7 @@ const TYPESCRIPT_RUNNER = join(
 export function serverProgram(entry: string, folder: string, env: NodeJS.ProcessEnv): ProgramCall {
   const isTypeScript = /\.[mc]?ts$/.test(entry)
   return {
-    program: process.execPath,
+    program: nodeProgram(),
     args: isTypeScript ? [TYPESCRIPT_RUNNER, entry] : [entry],
     cwd: folder,
     // The runner would keep what it has compiled among the plugin's files.

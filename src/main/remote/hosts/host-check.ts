@@ -54,7 +54,7 @@ function checkScript(): string {
   return `# On a Mac, installers add their folder in a file that only interactive shells read.
 command -v claude >/dev/null && command -v codex >/dev/null ||
   more=$("$SHELL" -ilc env </dev/null 2>/dev/null | sed -n 's/^PATH=//p' | tail -n 1)
-PATH=$PATH${more:+:$more}
+PATH=$PATH\${more:+:$more}
 echo ${SENTINEL}
 for program in tmux claude codex; do
   option=--version
