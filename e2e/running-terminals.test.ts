@@ -104,12 +104,10 @@ const processOf = async (fits: (argv: string) => boolean): Promise<number> =>
 
 test('an agent works on while the browser ends, and is on screen again with the next one', async () => {
   const id = await openTerminal(page)
-  await page.keyboard.type('claude\n')
+  const command = `claude --model ${process.pid}`
+  await page.keyboard.type(`${command}\n`)
   await shows(page, id, '? for shortcuts')
-  const conversation = await page.evaluate(
-    async () => (await api.getWorkspaces())[0]!.sessions[0]!.cliSessionId,
-  )
-  const isAgent = (argv: string) => argv.includes(`claude --session-id ${conversation}`)
+  const isAgent = (argv: string) => argv.includes(command)
   const agent = await processOf(isAgent)
   const screen = await page.evaluate(id => __termDebug.text(id), id)
 

@@ -20,18 +20,26 @@ Module._resolveFilename = function (name, ...options) {
   }
 }
 
+/** macOS brings a bash that knows no marks around pastes, among others. */
+const { ORVANE_TEST_OLD_BASH: oldBash } = process.env
+const onMac = file => {
+  if (file === '/usr/sbin/lsof') return 'lsof'
+  return oldBash && /^(?:(?:\/usr)?\/bin\/)?bash$/.test(file) ? oldBash : file
+}
+
 // Terminals are asked for the program in front with a word less there.
 const loadNative = Module._extensions['.node']
 Module._extensions['.node'] = function (module, ...rest) {
   loadNative.call(this, module, ...rest)
   const { fork, process: inFront } = module.exports
-  if (fork && inFront) module.exports.process = descriptor => inFront(descriptor, '')
+  if (!fork || !inFront) return
+  module.exports.fork = (file, ...options) => fork(onMac(file), ...options)
+  module.exports.process = descriptor => inFront(descriptor, '')
 }
 
 const { spawn } = ChildProcess.prototype
 ChildProcess.prototype.spawn = function (options) {
-  const file = options.file === '/usr/sbin/lsof' ? 'lsof' : options.file
-  return spawn.call(this, { ...options, file })
+  return spawn.call(this, { ...options, file: onMac(options.file) })
 }
 
 // macOS takes away at once what ended without its parent. Here, such a process may still be listed for a while.

@@ -25,7 +25,7 @@ import { startHost } from '../terminal/test-terminals'
 import { type AgentServices, createAgentServices } from './agent-services'
 import { registerAgentRequests } from './requests'
 
-const PROMPT = 'READY>'
+const PROMPT = 'READY$'
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 
 let folder: string

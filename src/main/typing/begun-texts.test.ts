@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { PASTE_SHELL } from '../../../test/paste-shell'
 import { startService } from '../control-api/test-service'
 import { forEachAgent } from './test-typing'
 
@@ -105,6 +106,8 @@ test('a comment waits in the agent’s box behind what stands there, and no shel
 
   const { service, hands, openShell, mirror } = startService()
   const id = await openShell()
+  await service.work.sendInput(id, { text: `clear; PS1='$ ' ${PASTE_SHELL}` })
+  await eventually(() => expect(mirror.bracketedPaste(id)).toBe(true))
   await service.work.sendInput(id, { text: 'read -r line; read -r line' })
   await eventually(() => expect(mirror.bracketedPaste(id)).toBe(false))
   await expect(hands.typing.leaveComment(id, 'a\nb\nc')).rejects.toMatchObject({ code: 'no_paste' })

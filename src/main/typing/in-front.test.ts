@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { PASTE_SHELL } from '../../../test/paste-shell'
 import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
 import { startChats } from '../conversation/test-chat'
 
@@ -92,8 +93,8 @@ test.runIf(isInstalled('tmux'))(
     const { chats, host, mirror, openShell, agentCommand, link } = startChats()
     const id = await openShell()
     const name = id.slice(0, 8)
-    host.writeInput(id, `tmux -L ${name} -f /dev/null new "bash --norc"\r`)
-    await eventually(() => expect(mirror.screen(id)[0]).toMatch(/^bash.*[#$]$/))
+    host.writeInput(id, `tmux -L ${name} -f /dev/null new "PS1='$ ' ${PASTE_SHELL}"\r`)
+    await eventually(() => expect(mirror.screen(id)[0]).toBe('$'))
     const script = `void told().then(() => process.kill(process.pid, 'SIGKILL'))
       await agent.message(); await agent.work(60_000)`
     const { command, tell } = agentCommand('claude', script)
@@ -121,13 +122,11 @@ test.runIf(isInstalled('tmux'))(
     const { hands, host, mirror, openShell } = startChats()
     const id = await openShell()
     const name = id.slice(0, 8)
-    host.writeInput(id, `tmux -L ${name} -f /dev/null new "bash --norc"\r`)
-    await eventually(() => expect(mirror.screen(id)[0]).toMatch(/^bash.*[#$]$/))
+    host.writeInput(id, `tmux -L ${name} -f /dev/null new "PS1='$ ' ${PASTE_SHELL}"\r`)
+    await eventually(() => expect(mirror.screen(id)[0]).toBe('$'))
     host.writeInput(id, '\x1b')
     await hands.typing.leaveComment(id, 'echo one\necho two')
-    await eventually(() =>
-      expect(mirror.screen(id).join('\n')).toMatch(/^bash\S*[#$]\n\necho one\necho two\n\n/),
-    )
+    await eventually(() => expect(mirror.screen(id).join('\n')).toMatch(/^\$\n\necho one\necho two\n\n/))
     spawnSync('tmux', ['-L', name, 'kill-server'])
   },
 )
