@@ -218,8 +218,13 @@ test('terminals go on in the background until they are terminated, and then noth
   await app.tell({ do: 'answer', button: 'Keep Running in Background' })
   await app.until(() => app.output.includes('[Background Mode] Entered'), 'the background')
 
+  // What is asked meanwhile has a window of its own, which the next one would cover.
+  await askToQuit()
   await app.startAgain()
   await app.until(() => app.output.includes('[Background Mode] Exited'), 'the window')
+  await page.waitForSelector('orvane-dialog')
+  await app.tell({ do: 'answer', button: 'Cancel' })
+  await page.waitForFunction(() => !document.querySelector('orvane-dialog'))
   expect(await processes()).toContain('sleep 98766')
   await page.keyboard.down('Control')
   await page.keyboard.press('c')

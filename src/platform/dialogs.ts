@@ -18,6 +18,8 @@ export interface MessageBoxOptions {
   icon?: string
   /** The application's own, for a box that lies over none of its pages. */
   logo?: string
+  /** It can be read now. Called once more when it has moved to another window. */
+  onShown?(): void
 }
 
 export interface FolderPickerOptions {
@@ -31,6 +33,7 @@ export interface FolderPickerOptions {
 export interface OpenDialog {
   readonly id: number
   readonly view: DialogView
+  onShown?: (() => void) | undefined
   act(action: DialogAction): Promise<void>
 }
 
@@ -73,10 +76,14 @@ export class Dialogs {
       icon: options.icon,
       logo: options.logo,
     }
-    return this.ask<number>(view, action => {
-      if (action.do === 'press') return { answer: action.button }
-      return action.do === 'cancel' ? { answer: view.cancelId } : { show: view }
-    })
+    return this.ask<number>(
+      view,
+      action => {
+        if (action.do === 'press') return { answer: action.button }
+        return action.do === 'cancel' ? { answer: view.cancelId } : { show: view }
+      },
+      options.onShown,
+    )
   }
 
   /** Answers the chosen folder, or null when the person thought better of it. */
@@ -113,6 +120,7 @@ export class Dialogs {
   ask<Answer, View extends DialogView = DialogView>(
     first: View,
     decide: (action: DialogAction, view: View) => Decision<Answer, View> | Promise<Decision<Answer, View>>,
+    onShown?: () => void,
   ): Promise<Answer> {
     return new Promise(resolve => {
       let view = first
@@ -122,6 +130,7 @@ export class Dialogs {
         get view() {
           return view
         },
+        onShown,
         act: async action => {
           lastAction = action
           const decision = await decide(action, view)
@@ -195,6 +204,7 @@ class DialogStage {
           const { result, exceptionDetails: failure } = await window.send('Runtime.evaluate', question)
           if (failure) throw new Error(failure.exception?.description ?? failure.text)
           if (isOwn) await window.setBounds(result.value)
+          if (this.dialog === dialog) dialog.onShown?.()
         }
       })
       .catch(error => {
@@ -205,11 +215,15 @@ class DialogStage {
 
   private async findPlace(): Promise<DialogPlace> {
     await this.windows.areBack
+    const over = this.windowInSight()
+    return over ? this.takePlaceOver(over) : this.openPlace()
+  }
+
+  private windowInSight(): AppWindow | undefined {
     const visible = this.windows
       .all()
       .filter(window => window.isVisible && !window.isMinimised && !window.hasCrashed)
-    const over = visible.find(window => window.isFocused) ?? visible.at(-1)
-    return over ? this.takePlaceOver(over) : this.openPlace()
+    return visible.find(window => window.isFocused) ?? visible.at(-1)
   }
 
   private async takePlaceOver(window: AppWindow): Promise<DialogPlace> {
@@ -243,7 +257,22 @@ class DialogStage {
       throw error
     })
     window.once('closed', cancel)
-    return { window, contextId: await this.prepare(window), isOwn: true, leave: () => window.close() }
+    const contextId = await this.prepare(window)
+    const leave = () => {
+      this.windows.off('sight', moveOver)
+      window.close()
+    }
+    /** A window that comes into sight would cover this one. */
+    const moveOver = () => {
+      if (!this.dialog || !this.windowInSight()) return
+      window.off('closed', cancel)
+      leave()
+      this.place = null
+      this.show(this.dialog)
+    }
+    this.windows.on('sight', moveOver)
+    moveOver()
+    return { window, contextId, isOwn: true, leave }
   }
 
   private prepare(window: AppWindow): Promise<number> {

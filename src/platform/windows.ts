@@ -53,6 +53,8 @@ type StartBrowser = (withWindow: boolean, isHidden: boolean) => Promise<Browser>
 
 interface WindowLayerEvents {
   opened: [window: AppWindow]
+  /** A window was shown, hidden or turned to. */
+  sight: []
   /** The last window closed. */
   'all-closed': []
   /** The person has quit the browser, as any application of macOS, and with it all windows. */
@@ -138,8 +140,10 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     const request = await this.place(window, await this.askableBrowser(isInSight))
     this.windows.add(window)
     window.on('sight-changed', this.sightChanged)
+    window.on('focus', () => this.emit('sight'))
     window.on('ready', () => {
       this.failedPages = 0
+      this.emit('sight')
     })
     window.once('closed', () => {
       this.windows.delete(window)
@@ -203,6 +207,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   }
 
   private readonly sightChanged = () => {
+    this.emit('sight')
     if (this.windows.size === 0) return
     this.suitSight(this.isAnyInSight()).catch(error =>
       console.error('[browser] Its windows are not where they should be:', error),

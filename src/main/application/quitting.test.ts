@@ -120,11 +120,23 @@ test('logging out waits for no answer, and asking again does not cut the saving 
   await eventually(() => expect(did).toEqual(['kill', 'quit']))
 })
 
-test('Ctrl+C asks, and quits when it is pressed again at the question', async () => {
+test('Ctrl+C asks, and quits when it is pressed again once the question was read', async () => {
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
   const quitting = new Quitting(deps)
-  await request(quitting, 'SIGINT')
+  const pressAgainAfter = async (ms: number) => {
+    now += ms
+    await request(quitting, 'SIGINT')
+  }
+  await pressAgainAfter(0)
   expect([asked?.title, did]).toEqual(['Quit Orvane', []])
-  await request(quitting, 'SIGINT')
+  // It is still on its way, or lies below another window.
+  await pressAgainAfter(5000)
+  asked!.onShown!()
+  await pressAgainAfter(900)
+  expect(did).toEqual([])
+  await pressAgainAfter(100)
+  clock.mockRestore()
   await eventually(() => expect(did).toEqual(['save', 'kill', 'quit']))
 })
 

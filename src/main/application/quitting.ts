@@ -5,6 +5,8 @@ import type { Tray } from '../../platform/tray'
 const HISTORY_SAVE_ON_QUIT_TIMEOUT_MS = 2000
 /** Lets the killed programs go before the process ends. */
 const QUIT_AFTER_KILL_MS = 100
+/** Nobody reads the question in less. */
+const READ_MS = 1000
 
 export interface QuittingDependencies {
   terminals: {
@@ -35,6 +37,8 @@ export class Quitting {
   isQuitting = false
   isBackgroundMode = false
   private isAsking = false
+  /** Since when the question can be read. */
+  private shownAt = Number.POSITIVE_INFINITY
   private isTerminating = false
 
   constructor(private readonly deps: QuittingDependencies) {}
@@ -52,6 +56,7 @@ export class Quitting {
     // One question is enough, however often the person asks to quit.
     if (this.isAsking) return
     this.isAsking = true
+    this.shownAt = Number.POSITIVE_INFINITY
     this.askWhatToDo()
       .catch(error => console.error('[quit] The question could not be asked:', error))
       .finally(() => {
@@ -59,9 +64,10 @@ export class Quitting {
       })
   }
 
-  /** Logging out and shutting down wait for no answer. Who presses Ctrl+C at the question has given theirs. */
+  /** Logging out and shutting down wait for no answer. Who has read the question and presses Ctrl+C has given theirs. */
   private isUrgent({ signal }: StoppableRequest): boolean {
-    return signal === 'SIGTERM' || (signal === 'SIGINT' && this.isAsking)
+    const isRead = this.isAsking && performance.now() - this.shownAt >= READ_MS
+    return signal === 'SIGTERM' || (signal === 'SIGINT' && isRead)
   }
 
   async enterBackgroundMode(): Promise<void> {
@@ -125,6 +131,9 @@ export class Quitting {
       defaultId: 0,
       cancelId: 2,
       logo: this.deps.logo(),
+      onShown: () => {
+        this.shownAt = performance.now()
+      },
     })
     if (answer === 0) await this.enterBackgroundMode()
     else if (answer === 1) await this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
