@@ -90,7 +90,7 @@ export function CronDetail({ job, runs, loop, onShowLoop, onShowSessions, ...hea
         />
       ) : (
         <>
-          <Facts job={job} />
+          <Facts job={job} isGone={head.isGone} />
           <Runs runs={runs} onTalk={hasChat ? talk : undefined} onOpen={open} />
         </>
       )}
@@ -187,7 +187,7 @@ const useNewestOpenSession = (runs: readonly AutocronRun[]): string | null =>
       )?.sessionId ?? null,
   )
 
-function Facts({ job }: { job: AutocronJobView }) {
+function Facts({ job, isGone }: Pick<CronDetailProps, 'job' | 'isGone'>) {
   const { schedule, missed, createdBy, prompt } = job
   const limit = missed.policy === 'once' ? ` (within ${hoursOf(missed.withinMinutes)} h)` : ''
   const maker =
@@ -196,7 +196,7 @@ function Facts({ job }: { job: AutocronJobView }) {
       : `Control API client “${createdBy}” — runs only while the API is on`
   const facts = [
     ['Schedule', <code key="schedule">{schedule}</code>],
-    ['Next run', nextRunWords(job)],
+    ['Next run', isGone ? 'None' : nextRunWords(job)],
     ['If missed', `${MISSED_LABELS[missed.policy]}${limit}`],
     ['Made by', maker],
     ['Prompt', prompt],
