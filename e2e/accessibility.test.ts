@@ -227,7 +227,8 @@ test('a working day goes by keyboard alone, and by what is heard', async () => {
   await go('button Delete session')
   await page.keyboard.press('Enter')
   const isAsked = async () =>
-    (await heardQuestion()) === 'Terminate Session: Do you want to terminate running processes?'
+    (await heardQuestion()) ===
+    'Terminate Session: Do you want to terminate running processes in “Claude Code”?'
   await app.until(isAsked, 'the question')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')

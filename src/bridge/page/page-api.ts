@@ -4,6 +4,9 @@ import type { PageApi } from '../types'
 /** Terminal views answer a promise: until it is kept, the terminal's program may have to wait. */
 type Listener = (...payload: unknown[]) => unknown
 
+/** It comes hundreds of times a second. */
+const TERMINAL_OUTPUT = 'terminalData'
+
 interface Platform {
   send(message: unknown[]): void
   onMessage(listener: (message: unknown[]) => unknown): void
@@ -11,15 +14,21 @@ interface Platform {
   facts: Record<string, unknown>
 }
 
-/** Builds the page's one way into the main process from the table of its members. */
-export function buildPageApi(platform: Platform): PageApi {
+/**
+ * Builds the page's one way into the main process from the table of its members. `beforeChange` is called before the page hears
+ * of anything that may change what it shows.
+ */
+export function buildPageApi(platform: Platform, beforeChange = () => {}): PageApi {
   const pending = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<Listener>>()
   // Answers to the page that stood here before may still come, and must find no request under their number.
   let nextId = Math.floor(Math.random() * 2 ** 50)
 
   platform.onMessage(([kind, subject, ...rest]) => {
-    if (kind === 'event') return hearEvent(listeners, subject as string, rest)
+    if (kind === 'event') {
+      if (subject !== TERMINAL_OUTPUT) beforeChange()
+      return hearEvent(listeners, subject as string, rest)
+    }
     const request = pending.get(subject as number)
     pending.delete(subject as number)
     if (kind === 'answer') request?.resolve(rest[0])

@@ -2,10 +2,12 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { buildPageApi } from '../../bridge/page/page-api'
 import './design/base.css'
+import { guardAim, noteSight } from './ui/aim'
 import { App } from './window/app'
 import { startWindow } from './window/start-up'
 
-Object.assign(window, { api: buildPageApi(window.orvanePlatform!) })
+Object.assign(window, { api: buildPageApi(window.orvanePlatform!, noteSight) })
+guardAim()
 
 /** Drawn once with its sessions, the window stands sooner than drawn without them first. */
 const SESSIONS_COME_WITHIN_MS = 100

@@ -9,7 +9,7 @@ import {
 } from 'react'
 import { classes } from '../../ui/classes'
 import { useCloseOnOutside } from '../../ui/layers/close-on-outside'
-import { returnKeyboard } from '../../ui/layers/keyboard'
+import { returnKeyboardFrom } from '../../ui/layers/keyboard'
 import { MenuRow } from '../../ui/layers/menu'
 import styles from './chip-panel.module.css'
 
@@ -64,8 +64,7 @@ function OpenPanel({ label, align, onClose, children }: Omit<ChipPanelProps, 'op
       container.removeEventListener('scroll', put, true)
       window.removeEventListener('input', hearTyping)
       // A button that is disabled once it was pressed has let go of it.
-      const { activeElement } = document
-      if (activeElement === document.body || element.contains(activeElement)) returnKeyboard(holder)
+      returnKeyboardFrom(element, holder)
     }
   }, [align, around, holder])
   return (

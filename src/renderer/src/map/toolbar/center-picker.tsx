@@ -23,9 +23,10 @@ export function CenterPicker({ sessions, centerId, onPick, onClose }: CenterPick
   const field = useRef<HTMLInputElement>(null)
   useLayoutEffect(() => {
     const holder = document.activeElement
+    const box = panel.current
     field.current!.focus()
-    return () => returnKeyboard(holder)
-  }, [])
+    return () => returnKeyboard(holder, box)
+  }, [panel])
   const choices = useMemo(() => {
     const matches = wordSearch(query)
     return sessions

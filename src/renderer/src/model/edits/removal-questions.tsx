@@ -12,7 +12,7 @@ type Question = Omit<Confirmation, 'onConfirm'>
 const NAMED_FILES = 3
 
 export function workspaceQuestion(workspace: Workspace): Question {
-  const question = 'Are you sure you want to delete this workspace? This action cannot be undone.'
+  const question = `Are you sure you want to delete the workspace “${workspace.name}”? This action cannot be undone.`
   return {
     title: 'Delete Workspace',
     message: `${question}${memoSentence(workspace)}\n\nThe folder ${workspace.path} stays where it is.`,

@@ -36,7 +36,7 @@ export function endSessionPrompt(
     return {
       ...common,
       title: 'Terminate Session',
-      message: 'Do you want to terminate running processes?',
+      message: `Do you want to terminate running processes in “${name}”?`,
       buttons: ['Cancel', 'Terminate'],
     }
   }

@@ -1,5 +1,6 @@
 import { findSession } from '../../../../shared/records/lists'
 import { sendChatCommand } from '../../chat/chat-commands'
+import { wentByPress } from '../../ui/aim'
 import { dialogInFront, returnKeyboard, setKeyboardHome } from '../../ui/layers/keyboard'
 import { readModel } from '../model'
 import { viewedSessionId } from '../on-screen'
@@ -39,12 +40,18 @@ const TERMINAL_FOCUS_TRIES = 20
 
 let lastInput: HTMLElement | null = null
 let activeSplitSession: string | null = null
-/** Came into view by itself: the person has not turned to it yet, and nothing that they type is meant for it. */
+/**
+ * Came into view by itself, or would get the keyboard of something that others took away: the person has not turned to it yet, and
+ * nothing that they type is meant for it.
+ */
 let broughtSession: string | null = null
+let broughtAt = Number.NEGATIVE_INFINITY
+/** Nobody reads in less what has come, and means it with a shortcut. */
+const UNREAD_MS = 1000
 
 /** Watches where the person types, and brings the keyboard back there when menus and dialogs let go of it. Answers the function that stops it. */
 export function trackSessionInputFocus(): () => void {
-  setKeyboardHome(returnFocusToSession)
+  setKeyboardHome(giveBack)
   const noteInput = ({ target }: FocusEvent) => {
     if (target instanceof HTMLElement && target.matches(SESSION_INPUT) && isInSession(target)) {
       lastInput = target
@@ -61,11 +68,11 @@ export function trackSessionInputFocus(): () => void {
     if (!(target instanceof HTMLElement)) return
     // What is typed into a field that somebody else takes away must not go on in a shell.
     const isTypedInto = target.matches('textarea, input:not([type="checkbox"])')
-    if (!isTypedInto) setTimeout(() => target.isConnected || returnFocusToSession())
+    if (!isTypedInto) setTimeout(() => target.isConnected || giveBack(null, target))
     // A button that is disabled while it works has the keyboard again afterwards, or its session if that takes it away.
     if (!target.matches(':disabled')) return
     tryEvery(RETRY_MS, WORK_TRIES, () => {
-      if (!target.isConnected) returnFocusToSession()
+      if (!target.isConnected) giveBack(null, target)
       else if (keyboardIsLost()) target.focus({ preventScroll: true })
       return !keyboardIsLost() || !target.isConnected
     })
@@ -87,7 +94,9 @@ export function setActiveSplitSession(sessionId: string | null): void {
 
 /** Says that a session comes into view without the person's doing. */
 export function noteBroughtSession(sessionId: string): void {
-  if (!document.activeElement?.closest(boxOf(sessionId))) broughtSession = sessionId
+  if (document.activeElement?.closest(boxOf(sessionId))) return
+  broughtSession = sessionId
+  broughtAt = performance.now()
 }
 
 /**
@@ -103,6 +112,18 @@ export function duringLoss(change: () => void): void {
   change()
   const [pageAfter, after] = inView()
   if (after && (after !== before || pageAfter !== page)) noteBroughtSession(after)
+}
+
+/** Puts the keyboard back after something has gone. What others took away hands it on to nobody. */
+function giveBack(holder: Element | null, gone?: Element | null): void {
+  const isTaken = gone ? !wentByPress(gone) : false
+  const isInput = holder?.matches(SESSION_INPUT)
+  if (isTaken) {
+    const next = (isInput ? holder : inputToReturnTo())?.closest<HTMLElement>('[data-session-id]')
+    if (next) noteBroughtSession(next.dataset['sessionId']!)
+  }
+  if (holder instanceof HTMLElement && !(isTaken && isInput)) holder.focus({ preventScroll: true })
+  returnFocusToSession()
 }
 
 /** Gives the keyboard back to a session, once it is free and the session can take it, or to the page in front. */
@@ -180,6 +201,10 @@ export function showsChat(sessionId: string): boolean {
 
 /** Whether the session came into view without the person's doing. */
 export const isBrought = (sessionId: string) => broughtSession === sessionId
+
+/** Whether it did so just now: a shortcut that ends or clears was meant for what it has replaced. */
+export const hasJustCome = (sessionId: string) =>
+  isBrought(sessionId) && performance.now() - broughtAt < UNREAD_MS
 
 /** The keyboard is lost when no element that can be seen has it. */
 export function keyboardIsLost(): boolean {

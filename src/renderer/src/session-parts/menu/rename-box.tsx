@@ -35,9 +35,10 @@ export function RenameBox({ at, name, onSave, onClose }: RenameBoxProps) {
   }, [at, box])
   useLayoutEffect(() => {
     const holder = document.activeElement
-    field.current!.focus()
-    field.current!.select()
-    return () => returnKeyboard(holder)
+    const own = field.current!
+    own.focus()
+    own.select()
+    return () => returnKeyboard(holder, own)
   }, [])
 
   const save = async (event: KeyboardEvent<HTMLInputElement>) => {

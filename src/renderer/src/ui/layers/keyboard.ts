@@ -81,23 +81,25 @@ export const isInKit = (target: EventTarget | null) =>
 const isElsewhere = (target: EventTarget | null) =>
   (target instanceof Element && target.localName.includes('-')) || isInKit(target)
 
-let goHome = () => {}
+let giveBack = (holder: Element | null, _layer?: Element | null) => {
+  if (holder instanceof HTMLElement) holder.focus({ preventScroll: true })
+}
 
 /** Says where the keyboard goes when what had it is gone. Each page has its own place for that. */
-export function setKeyboardHome(go: () => void): void {
-  goHome = go
+export function setKeyboardHome(give: typeof giveBack): void {
+  giveBack = give
 }
 
-/** Puts the keyboard back where it was; when that can't have it any more, into its place in this page. */
-export function returnKeyboard(holder: Element | null): void {
-  if (holder instanceof HTMLElement) holder.focus({ preventScroll: true })
-  goHome()
-}
+/**
+ * Puts the keyboard back where it was; when that can't have it any more, into its place in this page. Whoever does so because a
+ * layer goes, names that: others may have taken it away.
+ */
+export const returnKeyboard = (holder: Element | null, layer?: Element | null) => giveBack(holder, layer)
 
 /** The same when a layer goes that has it, or in which it was lost together with the button that had it. */
 export function returnKeyboardFrom(layer: Element | null, holder: Element | null): void {
   const { activeElement } = document
-  if (activeElement === document.body || layer?.contains(activeElement)) returnKeyboard(holder)
+  if (activeElement === document.body || layer?.contains(activeElement)) returnKeyboard(holder, layer)
 }
 
 const DIALOG = `[data-file-preview], [aria-modal="true"], ${KIT_FORM}`

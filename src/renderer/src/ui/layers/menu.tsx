@@ -81,7 +81,7 @@ export function Menu(props: MenuProps) {
     if (at.byKeyboard) stepThrough(menu, 'ArrowDown')
     return () => {
       swallowSecondClick()
-      if (menu.contains(document.activeElement)) returnKeyboard(holder)
+      if (menu.contains(document.activeElement)) returnKeyboard(holder, menu)
     }
   }, [at, panel])
 

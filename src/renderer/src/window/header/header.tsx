@@ -45,7 +45,7 @@ export function Header() {
       <div className={styles.actions}>
         {!isSplit && sessionId !== null && (
           <Shown id="viewToggle">
-            <ViewToggle sessionId={sessionId} labels />
+            <ViewToggle key={sessionId} sessionId={sessionId} labels />
           </Shown>
         )}
         <Checklists isCompact={isSplit} />
@@ -57,7 +57,7 @@ export function Header() {
         )}
         {!isSplit && sessionId !== null && (
           <Shown id="parentSession">
-            <ParentSessionButton sessionId={sessionId} />
+            <ParentSessionButton key={sessionId} sessionId={sessionId} />
           </Shown>
         )}
         {!isSplit && (

@@ -6,7 +6,7 @@ import { type MemoAction, memoInReach } from '../../memo/memo-handles'
 import { handleClearSession } from '../../model/edits/sessions'
 import { changeModel, readModel } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
-import { focusSessionNow, showsChat } from '../../model/session-view/input-focus'
+import { focusSessionNow, hasJustCome, showsChat } from '../../model/session-view/input-focus'
 import { openAppPage, toggleMapAround } from '../../model/tabs/map-tab'
 import { handleStepTab, handleTabShortcut } from '../../model/tabs/tab-actions'
 import { toggleChatView } from '../../session-chat/switch-session-view'
@@ -89,7 +89,7 @@ export const KEY_ACTIONS: Readonly<Record<ShortcutAction, KeyAction>> = {
   toggleSidebar: { run: () => changeModel(({ isSidebarOpen }) => ({ isSidebarOpen: !isSidebarOpen })) },
   searchSessions: { run: requestSidebarSearch },
   toggleRelated: { run: toggleMapAround },
-  clearSession: { run: inView(handleClearSession), needs: 'terminal' },
+  clearSession: { run: inView(id => hasJustCome(id) || handleClearSession(id)), needs: 'terminal' },
   renameSession: { run: inView(renameSession) },
   revealInFinder: { run: inView(id => requestOpenTerminalPath(id, 'finder')) },
   openInEditor: { run: inView(id => requestOpenTerminalPath(id, 'editor')) },
