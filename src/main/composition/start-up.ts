@@ -2,6 +2,7 @@ import type { MessageBoxOptions } from '../../platform/dialogs'
 import { takenOver } from '../../platform/one-computer'
 import { fixPath } from '../login-shell/fix-path'
 import { lostRecordsNotice } from '../records/lost-records'
+import { followHome } from '../records/moved-home'
 import { SaveFailures } from '../records/save-failures'
 import { storedSessionIds, storedSettings } from '../records/store'
 import { prepareRestores } from './agents'
@@ -46,9 +47,10 @@ export async function startUp(services: Services): Promise<void> {
 
 /** Before the first window, which brings back the sessions. Answers what the person has to hear of it. */
 async function readWhatIsStored(services: Services): Promise<MessageBoxOptions | null> {
-  const { store, controlApi, apiInputs, organisation, status } = services
+  const { app, store, controlApi, apiInputs, organisation, status } = services
   // Before anything is written: the next start would take the new store for a complete one.
   const histories = (await tidyUp(() => cleanHistories(services))) ?? null
+  await followHome(store, app.paths.home)
   await tidyUp(() => prepareRestores(services))
   await tidyUp(() => controlApi.service.workspaces.pruneSpentEphemeral())
   await tidyUp(() => organisation.prune())

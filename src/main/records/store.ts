@@ -15,7 +15,7 @@ import type { StoredPlugins } from '../../shared/plugins/plugins'
 import { PLUGINS } from '../../shared/plugins/shapes'
 import { findSession } from '../../shared/records/lists'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
-import { CUSTOM_TEMPLATES, SETTINGS, SIDEBAR_FOLDERS, WORKSPACES } from '../../shared/records/shapes'
+import { CUSTOM_TEMPLATES, FOLDERS, SETTINGS, SIDEBAR_FOLDERS, WORKSPACES } from '../../shared/records/shapes'
 import type {
   CustomTemplate,
   SidebarFolder,
@@ -41,6 +41,8 @@ export interface StoreDocument {
   settings: AppSettings
   /** The downloads folder when the file was made. Nothing reads it: playgrounds go where that folder is now. */
   playgroundPath: string
+  /** The home folder, and former ones with stored paths below them. */
+  homeFolders: string[]
 
   sessionFolders: SessionFolder[]
   inbox: InboxRequest[]
@@ -79,6 +81,7 @@ export function openStore(file: string, downloadsFolder: string, ownShell?: stri
       folders: SIDEBAR_FOLDERS,
       customTemplates: CUSTOM_TEMPLATES,
       settings: SETTINGS,
+      homeFolders: FOLDERS,
       sessionFolders: SESSION_FOLDERS,
       inbox: INBOX_REQUESTS,
       checklists: CHECKLISTS,

@@ -131,6 +131,7 @@ const template = storedRecord<CustomTemplate>({
 
 export const WORKSPACES = z.array(workspace)
 export const SIDEBAR_FOLDERS = z.array(folder)
+export const FOLDERS = z.array(id)
 export const CUSTOM_TEMPLATES = z.array(template)
 
 const flag = z.optional(z.boolean())
