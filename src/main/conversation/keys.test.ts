@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { freezer } from '../../../test/freezer'
 import { startChats } from './test-chat'
 
 beforeEach(() => {
@@ -83,12 +84,11 @@ test.each(['claude', 'codex'] as const)(
     host.writeInput(id, 'x')
     await shows({ prompt: { kind: 'permission', answerable: true } })
 
-    // The shell would take the terminal back from an agent that was stopped.
-    const pids = [host.shellPid(id)!, (await host.foregroundAgent(id)).pid!]
-    for (const pid of pids) process.kill(pid, 'SIGSTOP')
+    const { freeze, thaw } = await freezer(host, id)
+    freeze()
     expect(await answer(1)).toMatchObject(notReacted)
     expect(await answer(0)).toMatchObject(notReacted)
-    for (const pid of pids.toReversed()) process.kill(pid, 'SIGCONT')
+    thaw()
     await eventually(async () => expect(await answer(0)).toEqual({ status: 'answered' }))
     await eventually(() => expect(heard()).toEqual([0]))
 

@@ -1,6 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { freezer } from '../../../test/freezer'
 import { PACE, startService } from '../control-api/test-service'
+import type { TerminalManager } from '../terminal/terminal-manager'
 import { forEachAgent, LONG_TEXT } from './test-typing'
 
 beforeEach(() => {
@@ -98,6 +101,67 @@ test.each([
     await eventually(() => expect(heard(), name).toEqual([1]))
   }
   await forEachAgent(`await agent.message(); ${script}`, run, pace)
+})
+
+/** The agent hangs from the next Enter on, for so long. */
+async function freezeAtEnter(host: TerminalManager, id: string, ms: number) {
+  const agent = await freezer(host, id)
+  const noteKey = (typedInto: string, data: string) => {
+    if (typedInto !== id || data !== '\r') return
+    host.events.off('typed', noteKey)
+    agent.freeze()
+    setTimeout(agent.thaw, ms)
+  }
+  host.events.on('typed', noteKey)
+}
+
+test('an agent that hangs right after the Enter has the message, and a question that follows gets no other one', async () => {
+  const script = `await agent.message(); ${ASK}`
+  await forEachAgent(script, async ({ id, heard, name }, { hands, host, mirror }) => {
+    await freezeAtEnter(host, id, 5000 * PACE)
+    expect(await hands.typing.typeForChat(id, 'Hello'), name).toBe(true)
+    await eventually(() => expect(mirror.asksQuestion(id), name).toBe(true))
+    expect(heard(), name).toEqual([])
+  })
+})
+
+test('of an agent that goes on hanging, nobody hears that it didn’t get the message', async () => {
+  await forEachAgent('', async ({ id, heard, name }, { hands, host }) => {
+    await freezeAtEnter(host, id, 12_000 * PACE)
+    const refusal = { code: 'unseen', message: expect.stringContaining('It has the message') }
+    await expect(hands.typing.typeForChat(id, 'Hello'), name).rejects.toMatchObject(refusal)
+    await eventually(() => expect(heard(), name).toEqual(['Hello']))
+  })
+})
+
+test('a message that its conversation shows was sent, whatever hid how that happened', async () => {
+  const script = `agent.loseEnters(1); await agent.message(); ${ASK}`
+  const run: Parameters<typeof forEachAgent>[1] = async ({ id, heard, name }, { hands, host, mirror }) => {
+    if (name === 'agy') return
+    const sent = hands.typing.typeForChat(id, 'Hello')
+    await eventually(() => expect(mirror.inputBox(id, name)?.typed, name).toBe('Hello'))
+    // The first Enter is lost, and the person presses another.
+    await sleep(2000)
+    host.writeInput(id, '\r')
+    expect(await sent, name).toBe(true)
+    expect(heard(), name).toEqual([])
+  }
+  await forEachAgent(script, run, 1)
+})
+
+test('an Enter for a text that was left unsent answers no question that has come since', async () => {
+  const script = `agent.loseEnters(9); void agent.message(); await told(); for (;;) ${ASK}`
+  await forEachAgent(script, async ({ id, heard, tell, name }, { service, mirror }) => {
+    const press = () => service.work.sendInput(id, { keys: ['enter'] })
+    expect((await service.work.sendInput(id, { text: 'Hello' })).submitted, name).toBe(false)
+    tell()
+    await eventually(() => expect(mirror.asksQuestion(id), name).toBe(true))
+    await expect(press(), name).rejects.toMatchObject({ code: 'awaiting_input' })
+    expect(heard(), name).toEqual([])
+    // Whoever has looked means the question.
+    await press()
+    await eventually(() => expect(heard(), name).toEqual([0]))
+  })
 })
 
 test.each([

@@ -7,7 +7,7 @@ export const LONG_TEXT = Array.from({ length: 30 }, (_, index) => `Line ${index}
 export async function forEachAgent(
   script: string,
   run: (
-    agent: { id: string; heard(): unknown[]; stop(): Promise<void>; name: AgentKind },
+    agent: { id: string; heard(): unknown[]; tell(): void; stop(): Promise<void>; name: AgentKind },
     started: ReturnType<typeof startService>,
   ) => Promise<void>,
   pace = PACE,

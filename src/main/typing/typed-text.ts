@@ -4,6 +4,7 @@ import type { TextPiece } from '../agent-programs/agent-program'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { rowsUnderLowestRule } from '../agent-programs/screen/input-box'
 import { questionRegion, showsQuestion } from '../agent-programs/screen/question'
+import { isMessageShown } from '../agent-programs/shown-conversation'
 import { COMPUTER_WORD } from '../computer-word'
 import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
@@ -26,8 +27,10 @@ const SUBMIT_CONFIRM_POLL_MS = 250
 const TEXT_POLL_MS = 50
 const SEEN_POLL_MS = 20
 const SUBMIT_RETRIES = 2
-/** A text that stands in the box for so long after Enter was not sent by it. */
+/** A text that stands in the box for so long after Enter, though the agent prints again, was not sent by it. */
 const ENTER_LOST_MS = 1000
+/** An agent that prints nothing for so long after Enter hangs, and takes the text later. */
+const UNREACTED_MS = 9000
 /** An agent that draws its screen anew may show no box for so long. After that it has ended, or shows something else. */
 const BOX_MISSING_MS = 2000
 
@@ -65,6 +68,7 @@ interface Tools {
     | 'bracketedPaste'
     | 'hasAtPrompt'
     | 'outputCount'
+    | 'messages'
   >
   inFront: Pick<InFrontReader, 'readAgain' | 'read'>
   reachesHost?: Connections['reachesHost']
@@ -84,6 +88,8 @@ export class TypedText {
   private wasSeen = false
   /** The text may cover what tells of it. */
   private readonly queueKeyBefore: string | null | undefined
+  /** How often the conversation showed the same text before. */
+  private readonly shownBefore: number
 
   constructor(
     private readonly tools: Tools,
@@ -97,6 +103,7 @@ export class TypedText {
     this.pace = tools.pace ?? 1
     this.box = new TextInBox(text, agent, () => agent && tools.mirror.inputBox(terminalId, agent))
     this.queueKeyBefore = agent && tools.mirror.queueKey(terminalId, agent)
+    this.shownBefore = this.countShown()
   }
 
   /** Types the text and leaves it where it is. */
@@ -153,6 +160,16 @@ export class TypedText {
     if (this.typist.allowed?.() === false) throw revoked()
     keyboard.write(this.terminalId, this.sendKey())
     return true
+  }
+
+  /** The text stands in the input box. */
+  isLeft(): boolean {
+    return this.box.holdsAny()
+  }
+
+  /** The agent shows the text among its messages, once more than before. */
+  isInConversation(): boolean {
+    return !this.isLeft() && this.countShown() > this.shownBefore
   }
 
   private sendKey(): string {
@@ -253,6 +270,8 @@ export class TypedText {
     const { box, pace, terminalId } = this
     const { mirror } = this.tools
     const pressedAt = Date.now()
+    const printedBefore = mirror.outputCount(terminalId)
+    let reactedAt: number | undefined
     const isKnown = box.isKnown()
     let looksWithout = 0
     let isEnterLost = false
@@ -268,11 +287,14 @@ export class TypedText {
         if (!(await this.isReading())) return mayEnd ? 'sent' : 'unknown'
         looksWithout = 0
         isAgentThere = mayEnd
-        isEnterLost ||= age >= ENTER_LOST_MS * pace
-        if (age >= SUBMIT_CONFIRM_MS * pace) return 'stays'
+        if (mirror.outputCount(terminalId) !== printedBefore) reactedAt ??= Date.now()
+        const sinceReaction = reactedAt === undefined ? 0 : Date.now() - reactedAt
+        isEnterLost ||= sinceReaction >= ENTER_LOST_MS * pace
+        if (sinceReaction >= SUBMIT_CONFIRM_MS * pace) return 'stays'
+        if (reactedAt === undefined && age >= UNREACTED_MS * pace) throw await this.unreacted()
       } else if (isEnterLost && (asks || this.showsOther())) {
-        // The question only hides the text.
-        return 'stays'
+        // The question may only hide the text.
+        return this.isInConversation() ? 'sent' : 'stays'
       } else if (isKnown && !asks && !box.isDrawn() && age < BOX_MISSING_MS * pace) {
         looksWithout = 0
       } else {
@@ -281,6 +303,19 @@ export class TypedText {
       }
       await sleep((looksWithout === 0 ? TEXT_POLL_MS : SUBMIT_CONFIRM_POLL_MS) * pace)
     }
+  }
+
+  private countShown(): number {
+    const { agent } = this.front
+    const shown = agent ? this.tools.mirror.messages(this.terminalId, agent) : []
+    return shown.filter(message => isMessageShown(message, this.text)).length
+  }
+
+  private async unreacted(): Promise<Refusal> {
+    const { keyboard, reachesHost } = this.tools
+    const isReached =
+      keyboard.isConnected(this.terminalId) && (await reachesHost?.(this.terminalId)) !== false
+    return isReached ? new Refusal(UNSEEN, NOT_REACTING) : lostMeanwhile()
   }
 
   /** The agent is still there, and takes texts: one that is ending does no longer. */
@@ -332,6 +367,9 @@ export const UNSEEN = 'unseen'
 
 const NO_ANSWER =
   'The host does not answer, so nothing was sent. The text may still appear in the input box there: look before you send it again.'
+
+const NOT_REACTING =
+  'The agent does not react at the moment. It has the message and will take it once it goes on: look before you send it again.'
 
 function endedMeanwhile(advice: string): Refusal {
   return new Refusal('agent_ended', `The agent in this session ended while the text was typed. ${advice}`)

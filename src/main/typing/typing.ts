@@ -10,7 +10,7 @@ import type { NoteApiInput } from './input-log/api-input-log'
 import { type Connections, Keyboard, shellExited } from './keyboard'
 import { ENTER, ESCAPE, resolveKey } from './keys'
 import { PTY_START_TIMEOUT_MS, type TerminalStarts } from './terminal-starts'
-import { revoked, TypedText, type Typist } from './typed-text'
+import { revoked, TypedText, type Typist, UNSEEN } from './typed-text'
 import { TypingLanes } from './typing-lanes'
 
 const KEY_GAP_MS = 60
@@ -68,10 +68,15 @@ export class Typing {
   }
   /** Texts that were typed here and wait for their Enter, with all that stood typed there then. */
   private readonly drafts = new Map<string, { client: string | undefined; text: string }>()
+  /** Of these, what was typed for an agent last. */
+  private readonly left = new Map<string, { client: string | undefined; typed: TypedText }>()
 
   constructor(private readonly deps: TypingDependencies) {
     this.keyboard = new Keyboard(deps.terminals, deps.pace, deps)
-    deps.terminals.events.on('exited', id => this.drafts.delete(id))
+    deps.terminals.events.on('exited', id => {
+      this.drafts.delete(id)
+      this.left.delete(id)
+    })
   }
 
   /** For whoever presses keys of their own: nobody else types until the work is done. */
@@ -195,8 +200,15 @@ export class Typing {
     const { terminals, mirror } = this.deps
     if (mirror.hasExited(terminalId)) throw shellExited()
     this.keyboard.checkConnection(terminalId)
+    const left = this.left.get(terminalId)
+    this.left.delete(terminalId)
+    const isForLeft =
+      text === undefined && keys.length === 1 && left?.client === typist.client && !typist.force
     // Looks first while a text waits for an Enter among the keys.
-    let enter = () => this.keyboard.press(terminalId, ENTER).then(() => true)
+    let enter = () =>
+      left && isForLeft
+        ? this.sendLeft(terminalId, left.typed, typist)
+        : this.keyboard.press(terminalId, ENTER).then(() => true)
 
     if (text !== undefined) {
       await this.keyboard.settleAfterEscape(terminalId)
@@ -214,9 +226,11 @@ export class Typing {
           typist,
         )
         await typed.type()
+        if (front.agent && text !== '') this.left.set(terminalId, { client: typist.client, typed })
         // The keys were meant for what follows the message.
         if (submit && !(await typed.submit())) return false
-        if (!submit) enter = () => typed.enter()
+        if (submit) this.left.delete(terminalId)
+        else enter = () => typed.enter()
       } finally {
         releaseKeys()
       }
@@ -225,8 +239,17 @@ export class Typing {
       await sleep(KEY_GAP_MS)
       if (key !== ENTER) await this.keyboard.press(terminalId, key)
       else if (!(await enter())) return false
+      else this.left.delete(terminalId)
     }
     return true
+  }
+
+  /** For an Enter that was meant for a text in the agent's input box. A question may stand there by now. */
+  private async sendLeft(terminalId: string, typed: TypedText, typist: SessionTypist): Promise<boolean> {
+    await this.lookFirst(terminalId, '', typist)
+    if (typed.isLeft()) return typed.enter()
+    if (typed.isInConversation()) return true
+    throw new Refusal(UNSEEN, NO_LONGER_THERE)
   }
 
   /** Throws when the text must not be typed there. No wait may follow before it is. */
@@ -293,6 +316,9 @@ function endsText({ text, keys, submit }: CheckedInput): boolean {
   const last = keys.at(-1) ?? (submit ? ENTER : text)
   return last === ENTER || last === ESCAPE
 }
+
+const NO_LONGER_THERE =
+  'The text no longer stands in the agent’s input box. Look whether the agent has it before you send it again.'
 
 function notStarted(): Refusal {
   return new Refusal('not_started', 'The terminal for this session is not running.')

@@ -8,7 +8,7 @@
 // permission  in the same place: the command between thin rules, "Do you want to proceed?", a numbered menu, key hints
 // trust       the question at the first start in a folder, whose menu has no numbers
 
-import { bold, colored, dim, HIDDEN_CURSOR, inverse, menu, screen, wrap } from './draw.mjs'
+import { bold, colored, dim, HIDDEN_CURSOR, inverse, menu, onGround, screen, wrap } from './draw.mjs'
 
 const GREY = 0x888888
 const ORANGE = 0xd77757
@@ -116,12 +116,13 @@ export function folded(text, number) {
 }
 
 /**
- * A message as it stands in the conversation once it is sent.
+ * A message as it stands in the conversation once it is sent, on a ground of its own.
  * @param {number} width
  * @param {string} text
  */
 export function sent(width, text) {
-  return screen(wrap(text, width - 2).map((row, index) => `${index === 0 ? '❯' : ' '} ${row}`))
+  const rows = wrap(text, width - 2).map((row, index) => `${index === 0 ? '❯' : ' '} ${row}`)
+  return screen(rows.map(row => onGround(width, row)))
 }
 
 /**

@@ -10,7 +10,7 @@
 // permission  in place of the composer: "Would you like to run …", the command, a numbered menu, a key hint
 // trust       the question at the first start in a folder
 
-import { bold, CURSOR, dim, menu, screen, textWidth, wrap } from './draw.mjs'
+import { bold, CURSOR, dim, menu, onGround, screen, textWidth, wrap } from './draw.mjs'
 
 /** The answers to a permission question, in the menu's order. */
 export const PERMISSION_OPTIONS = [
@@ -133,7 +133,7 @@ export function folded(text) {
  */
 export function sent(width, text) {
   const rows = wrap(text, width - 2).map((row, index) => `${index === 0 ? dim('›') : ' '} ${row}`)
-  return screen(rows.map(row => `\x1b[48;5;236m${row}${' '.repeat(width - textWidth(row))}\x1b[49m`))
+  return screen(rows.map(row => onGround(width, row)))
 }
 
 /**

@@ -36,6 +36,13 @@ export function colored(rgb, text) {
   return `\x1b[38;2;${rgb >> 16};${(rgb >> 8) & 255};${rgb & 255}m${text}\x1b[39m`
 }
 
+/**
+ * A row on a ground of its own.
+ * @param {number} width
+ * @param {string} row
+ */
+export const onGround = (width, row) => `\x1b[48;5;236m${row}${' '.repeat(width - textWidth(row))}\x1b[49m`
+
 /** Stands in a row where the program leaves the cursor, which it hides. No screen has more than one. */
 export const HIDDEN_CURSOR = '\0'
 /** The same for one that is shown. */

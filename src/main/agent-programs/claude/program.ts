@@ -4,6 +4,7 @@ import { splitWords } from '../processes/process-table'
 import { readRuledBox } from '../screen/ruled-box'
 import { claudeConfigDir, claudeConversations } from './files'
 import { claudePieces, hasCursorInClaudeBox } from './input'
+import { readClaudeMessages } from './messages'
 import { claudeStateOf } from './registry'
 
 /** For another agent. */
@@ -17,4 +18,5 @@ export const claude: AgentProgram = {
   ownState: claudeStateOf,
   hasCursorInBox: hasCursorInClaudeBox,
   piecesOf: claudePieces,
+  readMessages: readClaudeMessages,
 }

@@ -419,6 +419,7 @@ export class Messages {
     settle: (failure: string) => boolean,
   ): Promise<SendResult> {
     const { unsent, watches } = this.deps
+    const typedAt = Date.now()
     watch.sending = true
     try {
       if (!(await this.type(sessionId, message.text, () => senders.every(mayType)))) {
@@ -432,7 +433,7 @@ export class Messages {
       const { code, message: sentence } = typingFailure(error)
       if (!settle(code)) {
         console.error('[conversation] queued send failed', sessionId, error)
-        unsent.add(sessionId, message, 'failed', sentence)
+        unsent.add(sessionId, message, 'failed', sentence, code === UNSEEN ? typedAt : undefined)
       }
       return typingRejection(error)
     } finally {

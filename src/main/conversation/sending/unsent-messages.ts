@@ -27,7 +27,7 @@ export interface UnsentRow extends UnsentMessage, Pick<QueuedMessage, 'sender'> 
   mark?: BoxMark
   /** How many readings in a row found the text gone. */
   goneReadings: number
-  /** Orvane ended after it had begun to type it: it may have been sent all the same. */
+  /** When it was typed, if nobody knows whether it was sent: the conversation tells. */
   typedAt?: number
 }
 
@@ -63,10 +63,21 @@ export class UnsentMessages {
     { id, text, sender }: Pick<QueuedMessage, 'id' | 'text' | 'sender'>,
     reason: UnsentReason,
     detail?: string,
+    /** When it was typed, if the agent may have it all the same. */
+    typedAt?: number,
   ): void {
     console.warn(`[conversation] a queued message did not go (${reason}); kept as not sent`, sessionId)
-    const message = detail ? `${UNSENT_MESSAGES[reason]} ${detail}` : UNSENT_MESSAGES[reason]
-    const row: UnsentRow = { id, text, reason, message, sender, goneReadings: 0 }
+    const isUnknown = typedAt !== undefined
+    const message = [!isUnknown && UNSENT_MESSAGES[reason], detail].filter(Boolean).join(' ')
+    const row: UnsentRow = {
+      id,
+      text,
+      reason,
+      message,
+      sender,
+      goneReadings: 0,
+      ...(isUnknown && { typedAt }),
+    }
     if (reason === 'not_submitted') row.mark = this.markBox(sessionId, text)
     this.set(sessionId, [...this.of(sessionId), row])
   }
@@ -120,7 +131,7 @@ export class UnsentMessages {
     this.set(sessionId, settled)
   }
 
-  /** Drops those that the conversation has: they were sent just before Orvane ended. */
+  /** Drops those that the conversation has. */
   dropWritten(sessionId: string, turns: readonly ConversationTurn[]): void {
     const rows = this.of(sessionId)
     const left = rows.filter(({ text, typedAt }) => typedAt === undefined || !isWritten(text, typedAt, turns))
