@@ -31,6 +31,16 @@ test.each(['L', 'M', 'S', 'T', 'I', 'Z'])(
   },
 )
 
+test('a binary file is drawn without a word about each sequence that no terminal knows', async () => {
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const sequences = '\x1b[é'.repeat(50)
+  await open({ isOurs: false }).write(sequences)
+  expect(said).toHaveBeenCalled()
+  said.mockClear()
+  await open().write(sequences)
+  expect(said).not.toHaveBeenCalled()
+})
+
 test('a character is repeated at most until the screen is full', async () => {
   const { write, lines } = open()
   await write('x\x1b[2147483647b')

@@ -12,6 +12,7 @@ const STEP_LENGTH = 256
 const LONGEST_CHARACTER = 64
 
 interface ParsingEmulator {
+  readonly options: { logLevel?: unknown }
   readonly cols: number
   readonly rows: number
   readonly buffer: {
@@ -35,6 +36,8 @@ interface ParsingEmulator {
  * a page the error would end the process. What is lost is the rest of one step.
  */
 export function parseInTurns(emulator: ParsingEmulator, report: (error: unknown) => void): void {
+  // It writes a line for each sequence that it doesn't know, of which a binary file holds thousands.
+  emulator.options.logLevel = 'off'
   let end = 0
   const isOver = () => performance.now() >= end
 
