@@ -89,6 +89,17 @@ test('what the person has written in a memo isn’t deleted by an agent', () => 
   expect(store.get('workspaces')![0]!.sessions).toEqual([])
 })
 
+test('lists tell a memo’s first line, and whoever describes one session all of it', () => {
+  const { service, store } = startService()
+  const [session] = workspace('a').sessions
+  const memo = '\nAsk Ann\nabout the logs'
+  store.set('workspaces', [workspace('a', { sessions: [{ ...session!, memo, memoPages: ['Later'] }] })])
+  const [row] = service.listings.listSessions({ scope: 'all' })
+  expect(row).toMatchObject({ memo: 'Ask Ann' })
+  expect(row).not.toHaveProperty('memoPages')
+  expect(service.descriptions.getSession('a1')).toMatchObject({ memo, memoPages: [memo, 'Later'] })
+})
+
 test('a background session that is brought to the front is hidden no longer', () => {
   const { service, store, events } = startService()
   const [session] = workspace('a').sessions
@@ -192,4 +203,19 @@ test('usage is told with its times', () => {
   })
   const updatedAt = '1970-01-01T00:00:01.000Z'
   expect(service.overviews.getUsage()).toEqual({ claude: { updatedAt }, codex: null, updatedAt })
+})
+
+test('a long conversation is read as far as an agent can take it in, or whole', async () => {
+  const turns = Array.from({ length: 30 }, (_, index) => ({
+    role: 'assistant' as const,
+    ts: null,
+    parts: [{ kind: 'text' as const, text: `${index}`.padStart(4000) }],
+  }))
+  const reading = { agent: 'claude', turns, totalTurns: 30, truncated: false, working: false }
+  const { service, store } = startService({ conversationSnapshot: async () => reading })
+  store.set('workspaces', [workspace('a')])
+  const read = await service.turns.readTurns('a1')
+  expect(JSON.stringify(read, null, 1).length).toBeLessThanOrEqual(40_000)
+  expect([read.truncated, read.turns.at(-1)]).toEqual([true, turns.at(-1)])
+  expect(await service.turns.readTurns('a1', { full: true })).toMatchObject({ truncated: false, turns })
 })

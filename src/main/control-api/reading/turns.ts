@@ -2,9 +2,14 @@ import type { ConversationTurn } from '../../../shared/conversation/turns'
 import { Refusal } from '../../refusal'
 import type { AiMarks } from '../sessions/ai-marks'
 import type { Descriptions } from '../sessions/descriptions'
+import { fittingTurns } from './fitting-turns'
 
 const TURNS_DEFAULT_LIMIT = 20
 const TURNS_MAX_LIMIT = 200
+/** Agents refuse answers that are much longer. */
+const MOST_CHARACTERS = 40_000
+/** Beside a long memo, which belongs to the session. */
+const LEAST_CHARACTERS = 20_000
 
 /** What is needed of a session's conversation, as the chat shows it. */
 export interface ConversationReading {
@@ -29,7 +34,11 @@ export class Turns {
   /** The last turns of the session's conversation. */
   readonly readTurns = async (
     sessionId: string,
-    { limit = TURNS_DEFAULT_LIMIT, client }: { limit?: number; client?: string } = {},
+    {
+      limit = TURNS_DEFAULT_LIMIT,
+      full,
+      client,
+    }: { limit?: number | undefined; full?: boolean | undefined; client?: string } = {},
   ) => {
     const { aiControl, descriptions, conversationSnapshot } = this.deps
     if (!conversationSnapshot) {
@@ -41,7 +50,7 @@ export class Turns {
     const { session } = aiControl.connect(sessionId, client)
     const read = await conversationSnapshot(sessionId, Math.min(limit, TURNS_MAX_LIMIT))
     refuseUnavailable(read)
-    return {
+    const answer = {
       session: descriptions.getSession(sessionId),
       agent: read.agent,
       conversationId: session.cliSessionId ?? '',
@@ -50,6 +59,10 @@ export class Turns {
       working: read.working,
       turns: read.turns,
     }
+    if (full) return answer
+    const around = JSON.stringify({ ...answer, turns: [] }, null, 1).length
+    const turns = fittingTurns(read.turns, Math.max(MOST_CHARACTERS - around, LEAST_CHARACTERS))
+    return { ...answer, truncated: read.truncated || turns !== read.turns, turns }
   }
 }
 

@@ -50,6 +50,9 @@ export function numberOrText(value: unknown, key: string): number | undefined {
   return value === '' ? undefined : optionalNumber(Number(value), key)
 }
 
+/** A yes or no in a query. */
+export const isOn = (value: string | null): boolean => value === '1' || value === 'true'
+
 export function optionalStrings(fields: Fields, key: string): string[] | undefined {
   const value = fields[key] ?? undefined
   if (value === undefined) return undefined

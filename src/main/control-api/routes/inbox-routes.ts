@@ -1,5 +1,5 @@
 import type { ControlApiService } from '../control-api-service'
-import { optionalString } from './fields'
+import { isOn, optionalString } from './fields'
 import { type Route, route } from './route'
 
 export function inboxRoutes({ inbox }: ControlApiService): Route[] {
@@ -15,7 +15,7 @@ export function inboxRoutes({ inbox }: ControlApiService): Route[] {
       'GET',
       '/v1/inbox',
       'Lists what was asked of the person, the latest first. Query: `unread=1` for what they have not read.',
-      ({ query }) => inbox.listInbox({ unreadOnly: ['1', 'true'].includes(query.get('unread') ?? '') }),
+      ({ query }) => inbox.listInbox({ unreadOnly: isOn(query.get('unread')) }),
     ),
     route('POST', '/v1/inbox/:id/read', 'Marks a request as read that is no longer needed.', ({ params }) =>
       inbox.readInbox(params['id']!),

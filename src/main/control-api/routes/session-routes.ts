@@ -3,6 +3,7 @@ import type { ControlApiService } from '../control-api-service'
 import { checkLabel, checkLabels } from '../organising/check-labels'
 import {
   InvalidParams,
+  isOn,
   numberOrText,
   optionalBoolean,
   optionalString,
@@ -137,9 +138,13 @@ function workingRoutes({ conversations, screens, turns, work }: ControlApiServic
     route(
       'GET',
       '/v1/sessions/:id/turns',
-      "Reads the last turns of the agent's conversation. Query: `limit`.",
+      "Reads the last turns of the agent's conversation, 40,000 characters at most. Query: `limit`; `full=1` for all of them.",
       ({ params, query, client }) =>
-        turns.readTurns(params['id']!, { limit: numberOrText(query.get('limit'), 'limit'), client }),
+        turns.readTurns(params['id']!, {
+          limit: numberOrText(query.get('limit'), 'limit'),
+          full: isOn(query.get('full')),
+          client,
+        }),
     ),
     route(
       'GET',

@@ -28,11 +28,14 @@ interface ListingsDependencies {
   mirror: Pick<TerminalMirror, 'flush' | 'summary' | 'lastOutputAt'>
 }
 
+/** Of the memo, lists have the first line only. */
+type SessionRow = Omit<SessionDescription, 'memoPages'>
+
 /** Lists what there is. Looking marks nothing. */
 export class Listings {
   constructor(private readonly deps: ListingsDependencies) {}
 
-  readonly listSessions = ({ scope, role = null, tag, query }: SessionFilter = {}): SessionDescription[] => {
+  readonly listSessions = ({ scope, role = null, tag, query }: SessionFilter = {}): SessionRow[] => {
     const { records, descriptions, sessionFolders } = this.deps
     const wanted = wordsOf(query)
     const folders = sessionFolders.list()
@@ -42,7 +45,10 @@ export class Listings {
       .filter(({ session }) => scope === 'all' || session.aiControl)
       .filter(({ session }) => matchesSessionLabels(session, { role, tag: tag?.trim() || null }))
       .filter(({ workspace, session }) => holds(wanted, [session.name, workspace.name, session.cwd]))
-      .map(entry => descriptions.session(entry, folders))
+      .map(entry => {
+        const { memoPages: _, ...row } = descriptions.session(entry, folders)
+        return { ...row, memo: row.memo.trim().split('\n', 1)[0]! }
+      })
   }
 
   readonly listWorkspaces = (query?: string): WorkspaceDescription[] => {

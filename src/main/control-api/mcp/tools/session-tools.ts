@@ -186,11 +186,16 @@ export const SESSION_TOOLS: readonly Tool[] = [
   ),
   tool(
     'read_turns',
-    "Read the last turns of a session's agent conversation (Claude, Codex, agy, opencode) from its transcript, not from the screen. Returns agent, conversationId, total, truncated, working and turns, oldest first. A session without a conversation answers 404 no_conversation.",
-    { '*session_id': SESSION_ID, limit: number('How many turns, from the end (default 20, at most 200).') },
+    "Read the last turns of a session's agent conversation (Claude, Codex, agy, opencode) from its transcript, not from the screen. Returns agent, conversationId, total, truncated, working and turns, oldest first. Of more than 40,000 characters, the latest come, with short texts of tools and truncated: true. A session without a conversation answers 404 no_conversation.",
+    {
+      '*session_id': SESSION_ID,
+      limit: number('How many turns, from the end (default 20, at most 200).'),
+      full: flag('Return these turns whole, however long they are (default false).'),
+    },
     ({ turns }, { args, client }) =>
       turns.readTurns(requiredString(args, 'session_id'), {
         limit: optionalNumber(args['limit'], 'limit'),
+        full: optionalBoolean(args, 'full'),
         client,
       }),
   ),
