@@ -9,6 +9,8 @@ export interface ControlApiState {
   token: string
   /** The file in which scripts find address and token. */
   discoveryPath: string | null
+  /** Prints the headers that Claude Code is to send. */
+  headersScript: string
   /** Why it doesn't run although it is to, or why scripts can't find it. */
   error?: string
 }

@@ -1,3 +1,4 @@
+import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { closeSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, connect, createServer } from 'node:net'
@@ -197,6 +198,15 @@ test('the discovery file holds address and token for its owner alone, as long as
   const next = server.regenerateToken().token
   expect([read().token, next === token]).toEqual([next, false])
 
+  const { headersScript } = server.state()
+  const env = { ...process.env, ORVANE_SESSION_ID: 's-1' }
+  const headers = () => execFileSync(headersScript, { env, encoding: 'utf8', stdio: 'pipe' })
+  expect(JSON.parse(headers())).toEqual({ Authorization: `Bearer ${next}`, 'X-Caller-Session': 's-1' })
+
+  const { pid } = spawnSync('true')
+  writeFileSync(discoveryPath!, JSON.stringify({ token, pid }, null, 2))
+  // An Orvane that was killed left the file behind.
+  expect(headers).toThrow()
   writeFileSync(discoveryPath!, '{"pid":1}')
   await server.apply({ enabled: false })
   expect(read()).toEqual({ pid: 1 })

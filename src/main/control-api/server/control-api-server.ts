@@ -41,6 +41,7 @@ export class ControlApiServer {
       ...(this.addresses() ?? { url: null, mcpUrl: null }),
       token: this.options.token.read(),
       discoveryPath: this.discovery.path,
+      headersScript: this.discovery.headersScript,
       ...(this.error !== undefined && { error: this.error }),
     }
   }

@@ -160,9 +160,15 @@ function CommittedField({ label, value, width, accepts, onCommit, ...input }: Co
   )
 }
 
-/** Claude Code puts in the session that it runs in. The quotes keep the shell from doing so. */
-// biome-ignore lint/suspicious/noTemplateCurlyInString: Claude Code reads it
-const CALLER_HEADER = "--header 'X-Caller-Session: ${ORVANE_SESSION_ID:-}'"
+/** The token isn't in it: every account on the computer can read what programs are started with. */
+function connectCommand(url: string, headersScript: string): string {
+  const headersHelper = /^[\w./-]+$/.test(headersScript) ? headersScript : quoted(headersScript)
+  const server = JSON.stringify({ type: 'http', url, headersHelper })
+  return `claude mcp add-json --scope user orvane ${quoted(server)}`
+}
+
+/** As one word of a shell command. */
+const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
 
 interface AccessProps {
   server: ControlApiState | null
@@ -176,7 +182,7 @@ function Access({ server, port, isBusy, onRegenerate }: AccessProps) {
   const [isShown, setIsShown] = useState(false)
   const token = server?.token ?? ''
   const address = server?.mcpUrl ?? `http://127.0.0.1:${port}/mcp`
-  const command = `claude mcp add --scope user --transport http orvane ${address} --header "Authorization: Bearer `
+  const command = server && connectCommand(address, server.headersScript)
   return (
     <>
       <Setting
@@ -216,19 +222,11 @@ function Access({ server, port, isBusy, onRegenerate }: AccessProps) {
         isBeside
         control={
           <span className={styles.actions}>
-            <CopyButton
-              kind="quiet"
-              label="Copy command"
-              value={`${command}${token}" ${CALLER_HEADER}`}
-              disabled={!token}
-            />
+            <CopyButton kind="quiet" label="Copy command" value={command ?? ''} disabled={!command} />
           </span>
         }
       >
-        <p className={styles.secret}>
-          {command}
-          {isShown && token ? token : <span>&lt;token&gt;</span>}" {CALLER_HEADER}
-        </p>
+        <p className={styles.secret}>{command}</p>
       </Setting>
       {server?.discoveryPath && (
         <Remark>
