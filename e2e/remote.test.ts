@@ -163,9 +163,23 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
 })
 
 test.runIf(hasSshHost)('a script opens a session there, and gives it work', async () => {
-  const input = { path: home, host: 'build-box', command: 'claude', prompt: 'Count' }
+  const command = 'claude --dangerously-skip-permissions'
+  const input = { path: home, host: 'build-box', command, prompt: 'Count' }
   const opened = await ask('POST', '/v1/sessions', input)
   expect(opened).toMatchObject({ promptSent: true })
   await screenShows(opened.session.id, 'Done: Count')
   expect(host.run('tmux -L orvane ls').split('\n')).toHaveLength(2)
+
+  // Should the machine begin anew, the next agent gets no more rights than it has now.
+  const { id } = opened.session
+  const conversation = async () => (await sessions()).find(session => session.id === id)?.remote?.conversation
+  await app.until(async () => (await conversation()) !== undefined, 'its conversation')
+  expect((await conversation())!.command).toBeUndefined()
+  const type = (text: string) => page.evaluate((id, text) => api.writeTerminal(id, text), id, text)
+  await type('/exit\r')
+  await screenShows(id, 'build-box>')
+  await type('claude')
+  await screenShows(id, 'build-box> claude')
+  await type('\r')
+  await app.until(async () => (await conversation())!.command === 'claude', 'what started it')
 })

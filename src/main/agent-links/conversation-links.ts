@@ -1,19 +1,14 @@
 import type { Broadcast } from '../../bridge/types'
 import type { DetectedCliSession } from '../../shared/agent-links'
 import { type AgentKind, agentNamed, can } from '../../shared/agents'
-import { commandStart, decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
+import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
 import { isQuotable } from '../../shared/commands/agent-folder'
-import { lex } from '../../shared/commands/shell-lexer'
 import { findSession, type SessionEntry, sessionFolder } from '../../shared/records/lists'
 import type { ConversationLink, TerminalSession } from '../../shared/records/workspaces'
 import { splitWords } from '../agent-programs/processes/process-table'
 import { realPath } from '../disk/paths'
 import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
-
-/** What resumed the conversation before. */
-const OWN_RESUME = /\s+(?:(?:--resume|-r)(?:\s+[0-9a-f-]{36})?|--continue|-c)\s*$/i
-/** Flags of Claude Code with which it does or reads more without asking, or may. */
-const PERMITS = /\s--(?:(?:allow-)?dangerously|permission|allowed|add-dir|settings)/i
+import { claudeStart, startsClaude, wasStartedBy, withoutResume } from './started-command'
 
 /** The link between a session and its agent's conversation, kept on the session's record. */
 export class ConversationLinks {
@@ -66,47 +61,13 @@ export class ConversationLinks {
     const isLinked = session.cliSessionId === cliSessionId && isThere
     const { initialCommand = '' } = session
     const known = session.cliToolName === 'claude' ? session.cliCommand : undefined
-    const usual = known || (this.startsClaude(initialCommand) ? initialCommand : 'claude')
-    const entered = this.enteredBefore(terminalId, startedAt)?.replace(OWN_RESUME, '') ?? null
+    const usual = known || (startsClaude(initialCommand, this.resolveAlias) ? initialCommand : 'claude')
+    const entered = this.enteredBefore(terminalId, startedAt)
     // A script or a function of the person's, which has its own model, flags and keys.
-    const isOther = !isLinked && entered !== null && entered !== '' && !this.startsClaude(entered)
-    const baseCommand = isOther ? entered : this.claudeStart(entered, usual)
+    const isOther = !isLinked && !!entered && !startsClaude(entered, this.resolveAlias)
+    const baseCommand = isOther ? withoutResume(entered) : claudeStart(entered, usual, this.resolveAlias)
     if (isLinked && baseCommand === usual) return
     this.link(session, { terminalId, cliToolName: 'claude', cliSessionId, baseCommand, folder }, isOther)
-  }
-
-  private startsClaude(command: string): boolean {
-    return command !== '' && decideAgentCommand(command, 'claude', this.resolveAlias).recognized
-  }
-
-  /** What starts the Claude Code again that was started by what somebody has entered. `usual` may have started another one. */
-  private claudeStart(entered: string | null, usual: string): string {
-    // Orvane has brought it back.
-    if (entered === null) return usual
-    if (this.startsClaude(entered)) {
-      const { confident, storedCommand } = decideAgentCommand(entered, 'claude', this.resolveAlias)
-      const isUsual = this.startsClaude(usual) && this.wasStartedBy(usual, this.argumentsIn(entered))
-      return !confident && isUsual ? usual : storedCommand
-    }
-    const isHarmless = decideAgentCommand(usual, 'claude').recognized && !PERMITS.test(usual)
-    return isHarmless || !this.startsClaude(usual) ? usual : 'claude'
-  }
-
-  /** Whether an agent that got these words can come from that command. */
-  private wasStartedBy(command: string, words: readonly string[]): boolean {
-    return this.argumentsIn(command).every(word => words.includes(word))
-  }
-
-  /** The words behind a command's program, and those of its alias. */
-  private argumentsIn(command: string): string[] {
-    const wordsIn = (line: string) => {
-      const { tokens } = lex(line)
-      const start = commandStart(tokens)
-      const words = tokens.slice(start + 1).flatMap(({ text }) => splitWords(text))
-      return { program: tokens[start]?.text ?? '', words }
-    }
-    const { program, words } = wordsIn(command)
-    return [...wordsIn(this.resolveAlias(program) ?? '').words, ...words]
   }
 
   /** Answers whether there is such a session to link. */
@@ -173,7 +134,8 @@ export class ConversationLinks {
     if (!session) return
     const isThere = runsIn === null || session.cliFolder === folder
     const isLinked = session.cliToolName === cliToolName && session.cliSessionId === cliSessionId
-    if (isLinked && isThere && this.wasStartedBy(session.cliCommand ?? '', splitWords(argv))) return
+    if (isLinked && isThere && wasStartedBy(session.cliCommand ?? '', splitWords(argv), this.resolveAlias))
+      return
     this.link(session, { terminalId, cliToolName, cliSessionId, baseCommand, folder })
   }
 

@@ -77,7 +77,7 @@ export function compose(
     connect: (...link) => agentConversations.connect(...link),
   })
   const terminals = composeTerminals({ app, store, messages, agents, status })
-  const remote = composeRemote({ app, desktop, store, messages, terminals, windows: () => windows })
+  const remote = composeRemote({ app, desktop, store, messages, agents, terminals, windows: () => windows })
   const { loops, loopPage } = composeLoops({
     app,
     store,

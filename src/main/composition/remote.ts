@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { findSession } from '../../shared/records/lists'
 import type { RemoteTarget } from '../../shared/records/workspaces'
 import { remoteHostDestination } from '../../shared/remote/host-name'
+import { claudeStart } from '../agent-links/started-command'
 import type { RemoteHosts } from '../control-api/organising/host-edits'
 import { orvaneFolder } from '../disk/orvane-folder'
 import type { RemoteSessionHosts } from '../records/add-session'
@@ -51,11 +52,20 @@ export interface Remote {
   forgetSession(sessionId: string): void
 }
 
-interface RemoteNeeds extends Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'terminals'> {
+interface RemoteNeeds
+  extends Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'agents' | 'terminals'> {
   windows(): Windows
 }
 
-export function composeRemote({ app, desktop, store, messages, terminals, windows }: RemoteNeeds): Remote {
+export function composeRemote({
+  app,
+  desktop,
+  store,
+  messages,
+  agents: { tracker },
+  terminals,
+  windows,
+}: RemoteNeeds): Remote {
   const { home, userData } = app.paths
   const { host: terminalHost } = terminals
   const stored = (id: string) => storedSession(store, id)
@@ -99,9 +109,9 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     folder: join(userData, 'remote-transcripts'),
     connections,
     sessions: connected,
-    onConversation: (sessionId, conversation) => {
-      const workspaceId = storeConversation(store, sessionId, conversation)
-      if (workspaceId) messages.broadcast('remoteConversation', { workspaceId, sessionId, conversation })
+    onConversation: (sessionId, found, startedAt) => {
+      const news = storeConversation(store, sessionId, found, tracker.enteredBefore(sessionId, startedAt))
+      if (news) messages.broadcast('remoteConversation', { ...news, sessionId })
     },
     onStartChanged: sessionId => {
       const start = startOf(sessionId)
@@ -187,19 +197,24 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
   }
 }
 
-/** Answers the session's workspace if this is news. */
+/** `entered` started its agent, as in `claudeStart`. Answers what is stored now, and in which workspace, if this is news. */
 function storeConversation(
   store: RecordStore,
   sessionId: string,
-  conversation: NonNullable<RemoteTarget['conversation']>,
-): string | null {
+  found: NonNullable<RemoteTarget['conversation']>,
+  entered: string | null,
+) {
   const workspaces = storedWorkspaces(store)
   const entry = findSession(workspaces, sessionId)
   const remote = entry?.session.remote
-  if (!remote || remote.conversation?.id === conversation.id) return null
+  if (!remote) return null
+  const { command: first = '', conversation: before } = remote
+  const command = claudeStart(entered, before?.command ?? first)
+  const conversation = { ...found, ...(command !== first && { command }) }
+  if (before?.id === conversation.id && before.command === conversation.command) return null
   remote.conversation = conversation
   store.set('workspaces', workspaces)
-  return entry.workspace.id
+  return { workspaceId: entry.workspace.id, conversation }
 }
 
 function leftRunningNotice({ host, names, command }: LeftRunning) {

@@ -138,7 +138,9 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
     const transcript = `.claude/projects/-home/${conversation}.jsonl`
     write(transcript, '{"first":"é"}\n')
     await copies.tick()
-    expect(heard).toHaveBeenLastCalledWith(sessionId, { agent: 'claude', id: conversation, folder })
+    const found = { agent: 'claude', id: conversation, folder }
+    expect(heard).toHaveBeenLastCalledWith(sessionId, found, expect.any(Number))
+    expect(Math.abs(Date.now() - heard.mock.lastCall![2])).toBeLessThan(20_000)
     const file = copies.fileFor(conversation)!
     expect(readFileSync(file, 'utf8')).toBe('{"first":"é"}\n')
     appendFileSync(join(host.home, transcript), 'x'.repeat(5 * 1024 * 1024))
@@ -217,7 +219,7 @@ test('a host is left in peace while nothing happens in its sessions', async () =
   let busyAt = 0
   const run = vi.fn(async (_host: string, script: string) => {
     const [sentinel] = /__ORVA_SYNC_\w+__/.exec(script)!
-    return { ok: true as const, output: Buffer.from(`${sentinel}\n@@ a ${conversation} 0 0 0 \n`) }
+    return { ok: true as const, output: Buffer.from(`${sentinel}\n@@ a ${conversation} 0 0 0 0 \n`) }
   })
   const folder = mkdtempSync(join(tmpdir(), 'copies-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))

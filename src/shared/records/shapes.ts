@@ -53,6 +53,7 @@ const remoteTarget = storedRecord<RemoteTarget>({
       agent: z.literal('claude'),
       id: text,
       folder: z.optional(text),
+      command: z.optional(text),
     }),
   ),
 })

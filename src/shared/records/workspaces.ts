@@ -34,8 +34,8 @@ export interface RemoteTarget {
   claudeAccount?: RemoteClaudeAccount
   /** A tmux session that already runs on the host. */
   tmux?: TmuxReference
-  /** Of the agent that runs there, or did last. */
-  conversation?: { agent: 'claude'; id: string; folder?: string }
+  /** Of the agent that runs there, or did last. `command` started that, if not the session's own. */
+  conversation?: { agent: 'claude'; id: string; folder?: string; command?: string }
 }
 
 /** The conversation that a session's agent has, and how it goes on there. */

@@ -18,6 +18,10 @@ export interface SyncFrame {
   conversation: string | null
   /** That agent's folder; empty when it has a name that can't be told. */
   folder: string
+  /** That agent's process. */
+  pid: number
+  /** How long ago it was started, in whole seconds. */
+  age: number
   /** Where the bytes begin in its file there. */
   offset: number
   bytes: Buffer
@@ -29,7 +33,7 @@ export const CLAUDE_CONFIG = '${CLAUDE_CONFIG_DIR:-$HOME/.claude}'
 
 /**
  * Prints for each session which Claude Code conversation runs there, and what its file holds beyond what is known: a line
- * "@@ session conversation size offset count folder", and as many bytes.
+ * "@@ session conversation pid age offset count folder", and as many bytes.
  */
 export function syncScript(rows: readonly SyncRow[], sentinel: string, maxBytes: number): string {
   const frames = rows.map(({ sessionId, place, known, offset }) => {
@@ -50,9 +54,9 @@ value() {
 # One that was killed leaves its file to the next process with its number, which began later than that says.
 isOwn() {
   told=$(value $1 startedAt)
-  [ -z "$told" ] || printf '%s\\n' "$processes" | awk -v pid=$1 -v now=$now -v told=$((\${told%???} + 2)) '
-    $1 == pid && $3 { n = split($3, t, /[:-]/); began = now - t[n] - 60 * t[n - 1] - 3600 * t[n - 2] - 86400 * t[n - 3] }
-    END { exit began > told }'
+  age=$(printf '%s\\n' "$processes" | awk -v pid=$1 '
+    $1 == pid && $3 { n = split($3, t, /[:-]/); print t[n] + 60 * t[n - 1] + 3600 * t[n - 2] + 86400 * t[n - 3] }')
+  [ -z "$told" ] || [ -z "$age" ] || [ $((now - age)) -le $((\${told%???} + 2)) ]
 }
 frame() {
   found=
@@ -69,24 +73,24 @@ frame() {
     level=$(printf '%s\\n' "$processes" | awk -v parents="$level" \\
       'BEGIN { split(parents, list, " "); for (i in list) wanted[list[i]] = 1 } wanted[$2] { printf "%s ", $1 }')
   done
-  [ -n "$found" ] || { echo "@@ $1 - 0 0 0 "; return; }
+  [ -n "$found" ] || { echo "@@ $1 - 0 0 0 0 "; return; }
   offset=$5
   [ "$found" = "$4" ] || offset=0
   for file in "$config"/projects/*/"$found".jsonl; do break; done
   # It may not be written yet. Nor is what was copied to go with one that was deleted.
-  [ -f "$file" ] || { printf '@@ %s %s 0 %d 0 %s\\n' "$1" "$found" "$offset" "$folder"; return; }
+  [ -f "$file" ] || { printf '@@ %s %s %d %d %d 0 %s\\n' "$1" "$found" "$pid" "\${age:-0}" "$offset" "$folder"; return; }
   size=$(($(wc -c <"$file")))
   [ "$size" -ge "$offset" ] || offset=0
   count=$((size - offset))
   [ "$count" -le ${maxBytes} ] || count=${maxBytes}
-  printf '@@ %s %s %d %d %d %s\\n' "$1" "$found" "$size" "$offset" "$count" "$folder"
+  printf '@@ %s %s %d %d %d %d %s\\n' "$1" "$found" "$pid" "\${age:-0}" "$offset" "$count" "$folder"
   [ "$count" -eq 0 ] || tail -c "+$((offset + 1))" "$file" | head -c "$count"
 }
 ${frames.join('\n')}
 exit 0`
 }
 
-const HEADER = /^@@ ([A-Za-z0-9-]{1,64}) (-|[0-9A-Fa-f-]{36}) \d+ (\d+) (\d+) (.*)$/
+const HEADER = /^@@ ([A-Za-z0-9-]{1,64}) (-|[0-9A-Fa-f-]{36}) (\d+) (\d+) (\d+) (\d+) (.*)$/
 
 /** The whole frames of an answer, up to where it is damaged. */
 export function* readSyncFrames(
@@ -99,7 +103,7 @@ export function* readSyncFrames(
   const left = new Set(wanted)
   while (left.size > 0) {
     const end = output.indexOf('\n', at)
-    const [, sessionId, conversation, offset, count, folder = ''] =
+    const [, sessionId, conversation, pid, age, offset, count, folder = ''] =
       HEADER.exec(end < 0 ? '' : output.toString('utf8', at, end)) ?? []
     at = end + 1 + Number(count)
     if (!sessionId || at > output.length) return
@@ -109,6 +113,8 @@ export function* readSyncFrames(
       sessionId,
       conversation: conversation === '-' ? null : conversation!,
       folder,
+      pid: Number(pid),
+      age: Number(age),
       offset: Number(offset),
       bytes,
     }

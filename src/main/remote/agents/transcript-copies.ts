@@ -47,8 +47,8 @@ interface TranscriptCopiesDependencies {
   connections: Pick<KeptConnections, 'run'>
   /** Those that are connected. */
   sessions(): ConnectedSession[]
-  /** The agent there has begun this conversation. */
-  onConversation(sessionId: string, conversation: Conversation): void
+  /** An agent that was started there at that time has this conversation. */
+  onConversation(sessionId: string, conversation: Conversation, startedAt: number): void
   /** `startOf` answers something else for the session. */
   onStartChanged(sessionId: string): void
   /** A host has answered what it was asked at that time. `silentSince`: it didn't for a while; 0 when it did. */
@@ -60,6 +60,9 @@ interface TranscriptCopiesDependencies {
 interface Copy {
   /** The one that the session's agent has, or had. */
   conversation: string | null
+  /** The process of the session's latest agent, and when that was started; 0 before there was one. */
+  pid: number
+  startedAt: number
   /** How much of the host's file it holds. */
   offset: number
   /** Since when no agent is found there; 0 while there is one, or while that isn't known. */
@@ -112,7 +115,7 @@ export class TranscriptCopies {
     const isWanted = !copy?.withoutAgentSince || startsAgent(command)
     if (!conversation || !canResume(conversation.agent, conversation.id) || size === 0 || !isWanted)
       return target
-    return { ...target, command: commandToGoOn(conversation, command) }
+    return { ...target, command: commandToGoOn(conversation, conversation.command ?? command) }
   }
 
   /** The agent whose conversation the session has is gone. */
@@ -199,17 +202,36 @@ export class TranscriptCopies {
   /** What an earlier run of Orvane has copied. */
   private async copyOnDisk(sessionId: string, { conversation }: RemoteTarget): Promise<Copy> {
     const file = conversation && (await stat(this.pathOf(sessionId)).catch(() => null))
-    return { conversation: conversation?.id ?? null, offset: file ? file.size : 0, withoutAgentSince: 0 }
+    return {
+      conversation: conversation?.id ?? null,
+      pid: 0,
+      startedAt: 0,
+      offset: file ? file.size : 0,
+      withoutAgentSince: 0,
+    }
   }
 
-  private async apply({ sessionId, conversation, folder, offset, bytes }: SyncFrame): Promise<void> {
+  private async apply({
+    sessionId,
+    conversation,
+    folder,
+    pid,
+    age,
+    offset,
+    bytes,
+  }: SyncFrame): Promise<void> {
     const copy = this.copies.get(sessionId)!
     const before = startingFrom(copy)
     if (conversation === null) {
       copy.withoutAgentSince ||= Date.now()
     } else {
       copy.withoutAgentSince = 0
-      if (conversation !== copy.conversation) await this.begin(sessionId, copy, conversation, folder)
+      const isOtherAgent = pid !== copy.pid
+      if (isOtherAgent) Object.assign(copy, { pid, startedAt: Date.now() - age * 1000 })
+      const isOther = conversation !== copy.conversation
+      if (isOther) await this.begin(sessionId, copy, conversation)
+      const found = { agent: 'claude' as const, id: conversation, ...(folder && { folder }) }
+      if (isOther || isOtherAgent) this.deps.onConversation(sessionId, found, copy.startedAt)
       if (offset === copy.offset ? bytes.length > 0 : offset === 0) {
         await this.write(sessionId, offset, bytes)
         copy.offset = offset + bytes.length
@@ -218,11 +240,10 @@ export class TranscriptCopies {
     if (startingFrom(copy) !== before) this.deps.onStartChanged(sessionId)
   }
 
-  private async begin(sessionId: string, copy: Copy, conversation: string, folder: string): Promise<void> {
+  private async begin(sessionId: string, copy: Copy, conversation: string): Promise<void> {
     await this.write(sessionId, 0, NOTHING)
     Object.assign(copy, { conversation, offset: 0 })
     this.remember(sessionId, conversation)
-    this.deps.onConversation(sessionId, { agent: 'claude', id: conversation, ...(folder && { folder }) })
   }
 
   private async write(sessionId: string, offset: number, bytes: Buffer): Promise<void> {
@@ -263,5 +284,5 @@ function commandToGoOn({ agent, id, folder = '' }: Conversation, command: string
 }
 
 /** All that decides how a session begins anew. */
-const startingFrom = ({ conversation, offset, withoutAgentSince }: Copy) =>
-  `${conversation} ${offset > 0} ${withoutAgentSince > 0}`
+const startingFrom = ({ conversation, pid, offset, withoutAgentSince }: Copy) =>
+  `${conversation} ${pid} ${offset > 0} ${withoutAgentSince > 0}`
