@@ -39,7 +39,7 @@ import {
   handleUnstageAll,
 } from './git-steps'
 import { History } from './history'
-import { usePanel } from './panel-state'
+import { isPanelBusy, usePanel } from './panel-state'
 
 interface Row {
   path: string
@@ -67,7 +67,8 @@ const rowsOf = (paths: readonly string[], kind: Row['kind'], Icon: LucideIcon): 
 /** The part of the panel that scrolls. */
 export function ChangedFiles() {
   const status = usePanel(panel => panel.status)
-  const isBusy = usePanel(panel => panel.busy > 0)
+  const isBusy = usePanel(isPanelBusy)
+  const hasFailed = usePanel(panel => panel.error !== null)
   const [menu, setMenu] = useState<OpenMenu | null>(null)
   const keyboard = useKeptKeyboard(inNextRow('[data-file]'))
   const lists = useMemo(
@@ -84,7 +85,8 @@ export function ChangedFiles() {
         {isBusy ? (
           <Nothing icon={<RefreshCw size={24} className="turning" />}>Loading...</Nothing>
         ) : (
-          <Nothing icon={<FolderX size={24} />}>Not a git repository</Nothing>
+          // Else it has been said why nothing is shown.
+          !hasFailed && <Nothing icon={<FolderX size={24} />}>Not a git repository</Nothing>
         )}
       </div>
     )

@@ -18,7 +18,15 @@ import styles from './git-panel.module.css'
 import { handleCommit, handlePull, handlePush } from './git-steps'
 import { GitHubSection } from './github-section'
 import { checkGitHubAuth } from './github-steps'
-import { changePanel, closeSourceControl, loadFolder, showFolder, usePanel } from './panel-state'
+import {
+  changePanel,
+  closeSourceControl,
+  isPanelBusy,
+  loadFolder,
+  showFolder,
+  useLongStep,
+  usePanel,
+} from './panel-state'
 
 /** The changes in the folder of a workspace, and all that git and GitHub do with them. */
 export function GitPanel() {
@@ -56,7 +64,7 @@ function OpenPanel() {
 }
 
 function Head({ project }: { project: string | undefined }) {
-  const isBusy = usePanel(panel => panel.busy > 0)
+  const isBusy = usePanel(isPanelBusy)
   const showsGitHub = usePanel(panel => panel.showsGitHub)
   return (
     <header className={styles.head}>
@@ -88,7 +96,8 @@ const counted = (word: string, count: number) => (count > 0 ? `${word} (${count}
 
 function BranchBlock() {
   const status = usePanel(panel => panel.status)
-  const isBusy = usePanel(panel => panel.busy > 0)
+  const isBusy = usePanel(isPanelBusy)
+  const longStep = useLongStep()
   if (!status) return null
   const { branch, ahead, behind, isUnpublished } = status
   const canPush = hasCommitsToPush(status)
@@ -105,7 +114,7 @@ function BranchBlock() {
       </div>
       <div className={styles.pair}>
         <Button icon={<ArrowDown size={14} />} disabled={isBusy} onClick={handlePull}>
-          {counted('Pull', behind)}
+          {longStep === 'Pulling…' ? longStep : counted('Pull', behind)}
         </Button>
         <Button
           icon={<ArrowUp size={14} />}
@@ -113,7 +122,7 @@ function BranchBlock() {
           disabled={isBusy || !canPush}
           onClick={handlePush}
         >
-          {counted('Push', ahead)}
+          {longStep === 'Pushing…' ? longStep : counted('Push', ahead)}
         </Button>
       </div>
     </section>
@@ -135,7 +144,8 @@ function CommitBox({ workspaceId }: { workspaceId: string | undefined }) {
   const [message, write] = useDraftText(place)
   const field = useRef<HTMLTextAreaElement>(null)
   const staged = usePanel(panel => panel.status?.staged.length ?? 0)
-  const isBusy = usePanel(panel => panel.busy > 0)
+  const isBusy = usePanel(isPanelBusy)
+  const longStep = useLongStep()
   // A merge whose conflicts all ended as they were before has nothing staged, and still waits for its commit.
   const isMerged = usePanel(({ status }) => status?.isMerging === true && status.conflicted.length === 0)
   const isOff = isBusy || message.trim() === '' || (staged === 0 && !isMerged)
@@ -170,7 +180,7 @@ function CommitBox({ workspaceId }: { workspaceId: string | undefined }) {
           disabled={isOff}
           onClick={() => commit(false)}
         >
-          Commit ({staged})
+          {longStep === 'Committing…' ? longStep : `Commit (${staged})`}
         </Button>
         <Button icon={<Upload size={14} />} disabled={isOff} onClick={() => commit(true)}>
           Commit & Push

@@ -1,7 +1,7 @@
 import type { ResetLoss } from '../../../../shared/source-control/status'
 import { errorWords } from '../../../../shared/text/error-words'
 import { showMessageBox } from '../../model/message-box'
-import { loadFolder, readPanel, whileBusy } from './panel-state'
+import { changePanel, loadFolder, readPanel, whileBusy } from './panel-state'
 
 /** Does something in the folder on screen and reads it anew, also after a failure. Answers whether it worked. */
 async function inFolder(step: (folder: string) => Promise<unknown>, otherwise: string): Promise<boolean> {
@@ -14,10 +14,14 @@ async function inFolder(step: (folder: string) => Promise<unknown>, otherwise: s
     } catch (error) {
       problem = errorWords(error) || otherwise
     }
-    await loadFolder(problem)
+    // The person may have gone on to another folder meanwhile.
+    if (readPanel().folder === folder) await loadFolder(problem)
+    else if (problem) changePanel({ error: `${folder}: ${problem}` })
     return problem === null
   })
 }
+
+const pushTo = (folder: string) => whileBusy(() => window.api.gitPush(folder), 'Pushing…')
 
 export const handleStage = (path: string) =>
   inFolder(folder => window.api.gitStage(folder, path), 'Failed to stage file')
@@ -46,8 +50,9 @@ export const handleUnstageAll = () =>
 export const handleStageAllChanges = () =>
   inFolder(folder => window.api.gitStageAll(folder), 'Failed to stage all changes')
 
-export const handlePush = () => inFolder(folder => window.api.gitPush(folder), 'Failed to push')
-export const handlePull = () => inFolder(folder => window.api.gitPull(folder), 'Failed to pull')
+export const handlePush = () => inFolder(pushTo, 'Failed to push')
+export const handlePull = () =>
+  inFolder(folder => whileBusy(() => window.api.gitPull(folder), 'Pulling…'), 'Failed to pull')
 
 interface CommitOptions {
   push: boolean
@@ -66,11 +71,10 @@ export async function handleCommit(message: string, { push, onCommitted }: Commi
   await inFolder(
     async folder => {
       committing.add(folder)
-      await window.api
-        .gitCommit(folder, message, { staged, stagedHash })
-        .finally(() => committing.delete(folder))
+      const commit = () => window.api.gitCommit(folder, message, { staged, stagedHash })
+      await whileBusy(commit, 'Committing…').finally(() => committing.delete(folder))
       onCommitted()
-      if (push) await window.api.gitPush(folder)
+      if (push) await pushTo(folder)
     },
     push ? 'Failed to commit and push' : 'Failed to commit',
   )

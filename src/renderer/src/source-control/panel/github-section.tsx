@@ -21,7 +21,7 @@ import { useOnePress } from '../../ui/one-press'
 import { useKeptKeyboard } from '../../ui/rows/kept-keyboard'
 import styles from './git-panel.module.css'
 import { cancelGitHubLogin, handleCreatePR, handleGitHubLogin, refreshWorkflows } from './github-steps'
-import { changePanel, usePanel } from './panel-state'
+import { changePanel, isPanelBusy, usePanel } from './panel-state'
 
 /** So many pull requests are listed. */
 const RECENT = 5
@@ -71,7 +71,7 @@ const Link = ({ to, className, children }: { to: string; className?: string; chi
 
 function SignIn() {
   const signIn = usePanel(panel => panel.signIn)
-  const isBusy = usePanel(panel => panel.busy > 0)
+  const isBusy = usePanel(isPanelBusy)
   if (signIn === 'off') {
     return (
       <>
@@ -111,7 +111,7 @@ const BODY_PLACE = 'pull-request:new:body'
 function PullRequestForm() {
   const [title, writeTitle] = useDraftText(TITLE_PLACE)
   const [body, writeBody] = useDraftText(BODY_PLACE)
-  const isBusy = usePanel(panel => panel.busy > 0)
+  const isBusy = usePanel(isPanelBusy)
   const create = async () => {
     if (!(await handleCreatePR(title, body))) return
     // Another may have been begun meanwhile.
@@ -177,7 +177,7 @@ function PullRequests() {
 function Runs() {
   const runs = usePanel(panel => panel.runs)
   const isShown = usePanel(panel => panel.showsRuns)
-  const isBusy = usePanel(panel => panel.busy > 0)
+  const isBusy = usePanel(isPanelBusy)
   if (runs.length === 0) return null
   return (
     <>

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import { create } from 'zustand'
 import type {
   PullRequest,
@@ -8,14 +9,19 @@ import type {
 import type { Commit, GitStatus } from '../../../../shared/source-control/status'
 import { errorWords } from '../../../../shared/text/error-words'
 
+interface Step {
+  /** What is said when it takes long. */
+  name: string | undefined
+}
+
 /** All but the toggles belongs to the folder, and is emptied with it. */
 interface PanelState {
   isOpen: boolean
   folder: string | null
   status: GitStatus | null
   commits: readonly Commit[]
-  /** How many readings and steps are under way. */
-  busy: number
+  /** The readings and steps that are under way. */
+  steps: readonly Step[]
   /** What failed last. */
   error: string | null
 
@@ -34,6 +40,7 @@ interface PanelState {
 }
 
 const NOTHING_READ = {
+  steps: [],
   status: null,
   commits: [],
   error: null,
@@ -47,7 +54,6 @@ export const usePanel = create<PanelState>(() => ({
   ...NOTHING_READ,
   isOpen: false,
   folder: null,
-  busy: 0,
   isSignedIn: null,
   signIn: 'off',
   showsHistory: false,
@@ -61,9 +67,9 @@ export const changePanel = usePanel.setState
 export const openSourceControl = () => changePanel({ isOpen: true })
 export const closeSourceControl = () => changePanel({ isOpen: false })
 
-/** Shows another folder, and nothing of the one before. */
+/** Shows another folder, and nothing of the one before. What hangs there holds nothing up any more, in this folder either. */
 export function showFolder(folder: string | null): void {
-  if (folder !== readPanel().folder) changePanel({ folder, ...NOTHING_READ })
+  changePanel(folder === readPanel().folder ? { steps: [] } : { folder, ...NOTHING_READ })
 }
 
 /** Notes what was read of a folder, unless the panel has gone on to another. */
@@ -71,14 +77,34 @@ export function noteOf(folder: string | null, read: Partial<PanelState>): void {
   if (readPanel().folder === folder) changePanel(read)
 }
 
+export const isPanelBusy = ({ steps }: PanelState) => steps.length > 0
+
 /** Counts as busy until the step has ended. */
-export async function whileBusy<Answer>(step: () => Promise<Answer>): Promise<Answer> {
-  changePanel(({ busy }) => ({ busy: busy + 1 }))
+export async function whileBusy<Answer>(step: () => Promise<Answer>, name?: string): Promise<Answer> {
+  const underWay = { name }
+  changePanel(({ steps }) => ({ steps: [...steps, underWay] }))
   try {
     return await step()
   } finally {
-    changePanel(({ busy }) => ({ busy: busy - 1 }))
+    changePanel(({ steps }) => ({ steps: steps.filter(other => other !== underWay) }))
   }
+}
+
+const LONG_MS = 3000
+
+/** Names the step for which the panel has waited for a few seconds. */
+export function useLongStep(): string | undefined {
+  const name = usePanel(({ steps }) => steps.findLast(({ name }) => name)?.name)
+  const [isLong, setIsLong] = useState(false)
+  useEffect(() => {
+    if (!name) return
+    const timer = setTimeout(() => setIsLong(true), LONG_MS)
+    return () => {
+      clearTimeout(timer)
+      setIsLong(false)
+    }
+  }, [name])
+  return isLong ? name : undefined
 }
 
 let readings = 0

@@ -4,9 +4,16 @@ import type { GitStatus } from '../../../../shared/source-control/status'
 import { openTestWindow } from '../../model/test-window'
 import { splitPath } from '../../ui/split-path'
 import { stagedChanges, unstagedFiles } from './file-sections'
-import { describeLoss, handleCommit, handlePull, handleReset, handleStageResolved } from './git-steps'
+import {
+  describeLoss,
+  handleCommit,
+  handlePull,
+  handlePush,
+  handleReset,
+  handleStageResolved,
+} from './git-steps'
 import { checkGitHubAuth } from './github-steps'
-import { loadFolder, readPanel, showFolder, usePanel } from './panel-state'
+import { isPanelBusy, loadFolder, readPanel, showFolder, usePanel } from './panel-state'
 
 vi.mock('../../model/session-view/input-focus')
 
@@ -53,7 +60,7 @@ test('another folder shows nothing of the one before, also when that answers lat
   await loadFolder()
   answerLate({ ...STATUS, branch: 'late' })
   await first
-  expect(readPanel()).toMatchObject({ status: { branch: 'main' }, commits: [{ hash: '/b' }], busy: 0 })
+  expect(readPanel()).toMatchObject({ status: { branch: 'main' }, commits: [{ hash: '/b' }], steps: [] })
 })
 
 test('after a failure the folder is read anew, and the reason stays in sight', async () => {
@@ -74,8 +81,27 @@ test('after a failure the folder is read anew, and the reason stays in sight', a
   // What was committed is no draft any more, whatever comes of the push.
   await handleCommit('Text', { push: true, onCommitted })
   expect(onCommitted).toHaveBeenCalled()
-  expect(readPanel()).toMatchObject({ error: 'no upstream', busy: 0 })
+  expect(readPanel()).toMatchObject({ error: 'no upstream', steps: [] })
   expect(calls.at(-1)).toEqual(['getGitStatus', '/a'])
+})
+
+test('what hangs in one folder holds up no other, nor that folder once the panel is opened anew', async () => {
+  let end = () => {}
+  const push = new Promise<true>((_, fail) => {
+    end = () => fail(new Error('no line'))
+  })
+  openTestWindow({ getGitStatus: () => STATUS, gitLog: () => [], gitPush: () => push })
+  showFolder('/a')
+  const pushed = handlePush()
+  expect(isPanelBusy(readPanel())).toBe(true)
+  for (const folder of ['/a', '/b']) {
+    showFolder(folder)
+    await loadFolder()
+    expect(isPanelBusy(readPanel())).toBe(false)
+  }
+  end()
+  await pushed
+  expect(readPanel()).toMatchObject({ folder: '/b', error: '/a: no line', steps: [] })
 })
 
 test('whoever stages all resolved files hears how many were not', async () => {
