@@ -5,6 +5,7 @@ import type { WorktreeLoss } from '../../shared/records/worktree-loss'
 import { KnownFolders } from '../disk/known-folders'
 import { isFolderInTime } from '../disk/paths'
 import { askGit, entriesOf, type Git } from '../git'
+import { hiddenChanges } from '../source-control/hidden-changes'
 import { type RecordStore, storedWorkspaces } from './store'
 import { listWorktrees } from './worktree-list'
 
@@ -70,7 +71,9 @@ async function countWork(
   const { changed, submodules } = await askGit(folder, readCheckout)
   // Git does not look into a repository that it doesn't know.
   const unknown = changed.filter(path => path.endsWith('/'))
-  const work = { uncommittedFiles: changed.length - unknown.length, unpushedCommits: 0 }
+  const hidden = await hiddenChanges(folder, 'hSs')
+  const files = new Set([...changed, ...hidden])
+  const work = { uncommittedFiles: files.size - unknown.length, unpushedCommits: 0 }
   for (const path of new Set([...submodules, ...unknown])) {
     const repository = join(folder, path)
     if (!(await isFolderInTime(repository)) || !(await askGit(repository, isTop))) continue

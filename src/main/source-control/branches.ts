@@ -1,7 +1,7 @@
 import type { BranchList, LeftCommits, MergeAnswer } from '../../shared/source-control/branches'
 import { askGit, entriesOf, type Git, git, isInWorkTree } from '../git'
 import { type Checkout, checkBranchName, readCheckout, switchTo } from './checkout'
-import { comingWithMerge, refuseToReplace } from './in-the-way'
+import { comingWithMerge, refuseToMergeOver, refuseToReplace } from './in-the-way'
 import { settleLooseCommits } from './loose-commits'
 import { onceUnlocked } from './staging'
 import { isMerging } from './status'
@@ -65,6 +65,7 @@ export async function mergeBranch(
       // Meanwhile, an agent may have gone on there.
       await look('HEAD')
     }
+    await refuseToMergeOver(folder, source)
     const head = () => git(folder, 'rev-parse', 'HEAD')
     const before = await head()
     await onceUnlocked(() => git(folder, ...LEAVING_SUBMODULES, 'merge', '--no-edit', source))
@@ -78,10 +79,14 @@ export async function mergeBranch(
     }
     const { message } = error as Error
     const stays = returnTo && (await switchBack(folder, returnTo))
-    const reason = stays ? `${message}\n\nThe project is still on “${into}”: ${stays}` : message
+    const taken = returnTo ? message.replace(GO_ON, '').trim() : message
+    const reason = stays ? `${message}\n\nThe project is still on “${into}”: ${stays}` : taken
     return { success: false, error: reason, errorType: 'UNKNOWN_ERROR' }
   }
 }
+
+/** What git says of a merge that a hook refused, though it was taken back. */
+const GO_ON = /^.*use 'git commit' to complete the merge.*\n?/m
 
 /** A tag may have the branch's name, and git would take the tag. What is no local branch stays as it is. */
 async function unmistakable(folder: string, branch: string): Promise<string> {

@@ -1,5 +1,6 @@
 import type { Commit, ResetLoss } from '../../shared/source-control/status'
 import { entriesOf, git } from '../git'
+import { hiddenChanges } from './hidden-changes'
 import { comingWith, findInTheWay } from './in-the-way'
 import { LEAVING_SUBMODULES } from './submodules'
 
@@ -26,14 +27,16 @@ const STATUS = ['status', '--porcelain', '-z', '--no-renames']
 /** Counts what going back to a commit takes away at this moment. */
 export async function readResetLoss(folder: string, commit: string): Promise<ResetLoss> {
   checkCommit(commit)
-  const [head, commits, changed, replaced] = await Promise.all([
+  const [head, commits, changed, hidden, replaced] = await Promise.all([
     git(folder, 'rev-parse', 'HEAD'),
     git(folder, 'rev-list', '--count', `${commit}..HEAD`),
     // The submodules stay as they are.
     git(folder, ...STATUS, '--untracked-files=no', '--ignore-submodules=all'),
+    // Git itself spares those with the other mark.
+    hiddenChanges(folder, 'h'),
     comingWith(folder, commit).then(coming => findInTheWay(folder, coming)),
   ])
-  const files = new Set([...entriesOf(changed).map(entry => entry.slice(3)), ...replaced])
+  const files = new Set([...entriesOf(changed).map(entry => entry.slice(3)), ...hidden, ...replaced])
   return { head: head.trim(), commits: Number(commits), files: files.size }
 }
 

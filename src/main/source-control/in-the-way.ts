@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { namedFiles } from '../../shared/source-control/named-files'
 import { entriesOf, git, isUnknownOption, runGit, topFolder } from '../git'
+import { hiddenChanges } from './hidden-changes'
 import { filePattern } from './staging'
 
 /**
@@ -90,6 +91,24 @@ export async function comingWithMerge(folder: string, into: string, source: stri
   const compare = ['diff', '--diff-filter=d', ...RAW, `${into}...${source}`, '--']
   const changed = new Set(readRaw(await git(await topFolder(folder), ...compare)).map(({ path }) => path))
   return (await comingWith(folder, source)).filter(({ path }) => changed.has(path))
+}
+
+/**
+ * Fails when a merge would have to replace uncommitted changes. Git refuses, too, but first puts back all files that it was told to
+ * overlook.
+ */
+export async function refuseToMergeOver(folder: string, source: string): Promise<void> {
+  const overlooked = await hiddenChanges(folder, 'h')
+  if (overlooked.length === 0) return
+  const tree = await mergeInMemory(folder, 'HEAD', source)
+  const names = (...what: string[]) =>
+    git(folder, '-c', 'diff.relative=false', 'diff', '--name-only', '--no-renames', '-z', ...what, '--')
+  const replaced = new Set(entriesOf(await names(...(tree ? ['HEAD', tree] : [`HEAD...${source}`]))))
+  const changed = [...overlooked, ...entriesOf(await names('HEAD'))].filter(path => replaced.has(path))
+  if (changed.length === 0) return
+  throw new Error(
+    `These have changes that would be replaced, so nothing was merged:\n\n${namedFiles(changed)}`,
+  )
 }
 
 /**

@@ -1,22 +1,46 @@
 import { git } from '../git'
 import { conflictedFiles } from './branches'
-import { comingWith, comingWithMerge, comingWithRebase, refuseToReplace } from './in-the-way'
+import {
+  comingWith,
+  comingWithMerge,
+  comingWithRebase,
+  refuseToMergeOver,
+  refuseToReplace,
+} from './in-the-way'
 import { isMerging, readTracked } from './status'
 import { LEAVING_SUBMODULES, refuseToMoveSubmodules, takesSubmodules } from './submodules'
 
 /** Sends the branch's commits. A branch that has no upstream yet gets one. */
 export async function push(folder: string): Promise<void> {
-  const { head, upstream } = await readTracked(folder)
-  if (head === null || upstream !== null) return void (await git(folder, 'push'))
-  console.log(
-    `[git-push] No upstream for '${head}', setting upstream to ${await newUpstream(folder)}/${head}`,
-  )
-  await pushNewBranch(folder, head)
+  try {
+    await pushBranch(folder)
+  } catch (error) {
+    throw forPeople(error as Error)
+  }
 }
 
-export async function pushNewBranch(folder: string, branch: string): Promise<void> {
+async function pushBranch(folder: string): Promise<void> {
+  const { head, upstream } = await readTracked(folder)
+  if (head !== null && upstream === null) {
+    console.log(
+      `[git-push] No upstream for '${head}', setting upstream to ${await newUpstream(folder)}/${head}`,
+    )
+    return pushNewBranch(folder, head)
+  }
+  try {
+    await git(folder, 'push')
+  } catch (error) {
+    // As after `git switch -c topic origin/main`.
+    const isOfAnother = /upstream branch of your current branch does not match/.test((error as Error).message)
+    if (head === null || !isOfAnother) throw error
+    await pushNewBranch(folder, head, await readSetting(folder, `branch.${head}.remote`))
+  }
+}
+
+export async function pushNewBranch(folder: string, branch: string, remote = '.'): Promise<void> {
+  const upstream = remote === '.' ? await newUpstream(folder) : remote
   // By its full name: a tag may be called the same.
-  await git(folder, 'push', '--set-upstream', await newUpstream(folder), `refs/heads/${branch}`)
+  await git(folder, 'push', '--set-upstream', upstream, `refs/heads/${branch}`)
 }
 
 /** The remote for branches that have none yet. */
@@ -52,6 +76,8 @@ async function takeIn(folder: string): Promise<void> {
   const merged = () => (hasCommits ? comingWithMerge(folder, 'HEAD', commit) : comingWith(folder, commit))
   await refuseToReplace(folder, await (rebasing ? comingWithRebase(folder, commit) : merged()))
   if (hasCommits) await refuseToMoveSubmodules(folder, `HEAD...${commit}`)
+
+  if (hasCommits && !rebasing) await refuseToMergeOver(folder, commit)
 
   // A step that can't begin goes back, and would reset all submodules with it.
   const run = (...step: string[]) => git(folder, ...LEAVING_SUBMODULES, ...step)
@@ -103,6 +129,14 @@ const REFUSALS: readonly [RegExp, string][] = [
   [
     /not currently on a branch/,
     'This folder is on no branch, as during a rebase, so there is nothing to pull into.',
+  ],
+  [
+    /\[rejected\].*\((?:fetch first|non-fast-forward)\)/,
+    'The remote has commits that this branch lacks. Pull first, then push again.',
+  ],
+  [
+    /could not read (?:Username|Password)|Authentication failed|Permission denied \(publickey/,
+    'The remote did not let git in: a password is missing, for which git can only ask in a terminal. Push or pull there, or have git remember it.',
   ],
   [/no such ref was fetched/, 'The branch that this one pulls from is no longer on the remote.'],
 ]

@@ -40,7 +40,7 @@ async function openTreasury() {
   inLibrary('commit', '-qm', 'First')
   for (const name of ['lib', 'still']) git('submodule', '--quiet', 'add', library, name)
   writeFileSync(join(repository, '.gitignore'), '.env\ndata\n')
-  writeFileSync(join(repository, 'prices'), 'theirs')
+  for (const name of ['prices', 'keys', 'own-keys']) writeFileSync(join(repository, name), 'theirs')
   git('add', '.')
   git('commit', '-qm', 'Shop')
 
@@ -52,7 +52,7 @@ async function openTreasury() {
   }
   inTree('submodule', '--quiet', 'update', '--init')
   inTree('switch', '-qc', 'agent')
-  for (const name of ['.env', 'data/x', 'notes', 'prices']) write(name, 'placeholder')
+  for (const name of ['.env', 'data/x', 'notes', 'prices', 'keys']) write(name, 'placeholder')
   writeFileSync(join(library, 'local'), 'placeholder')
   inLibrary('add', '--force', 'local')
   inLibrary('commit', '-qm', 'Second')
@@ -84,6 +84,12 @@ async function openTreasury() {
     ignoredFolder: file('data', /^data$/m, remove('data')),
     untracked: file('notes', /^\t?notes$/m, remove('notes')),
     uncommitted: file('prices', /^\t?prices$|unstaged changes/m, () => inTree('checkout', 'prices')),
+    /** Git was told to overlook what is changed in these. The agent has left the second as it was. */
+    overlooked: file('keys', /^\t?keys$|unstaged changes/m, () => {
+      inTree('update-index', '--no-assume-unchanged', 'keys')
+      inTree('checkout', 'keys')
+    }),
+    otherOverlooked: file('own-keys', /^own-keys$/m, () => {}),
     submodule: submodule('lib'),
     ignoredInSubmodule: file('lib/local', /^local$/m, remove('lib/local')),
     /** The agent left this one as it was. */
@@ -94,6 +100,7 @@ async function openTreasury() {
       bringAway: () => {},
     } satisfies Treasure as Treasure,
   }
+  inTree('update-index', '--assume-unchanged', 'keys', 'own-keys')
   return { id, tree, loose, git: inTree, records, treasures }
 }
 type Treasury = Awaited<ReturnType<typeof openTreasury>>
@@ -138,19 +145,28 @@ test.each<[string, (treasury: Treasury, left?: LeftCommits) => Promise<unknown>]
 
 test('a hard reset takes what its question counts, and leaves the submodules alone', async () => {
   const { tree, git, treasures } = await openTreasury()
+  // Git refuses to replace it.
+  treasures.overlooked.bringAway()
   const target = git('rev-parse', 'agent')
   const loss = await ask('gitResetLoss', tree, target)
-  expect(loss).toMatchObject({ commits: 2, files: 4 })
+  expect(loss).toMatchObject({ commits: 2, files: 5 })
   await ask('gitReset', tree, target, true, loss)
   const kept = Object.entries(treasures).filter(([, treasure]) => treasure.isKept())
   expect(kept.map(([name]) => name)).toEqual(['submodule', 'ignoredInSubmodule', 'otherSubmodule'])
 })
 
-test('a worktree is deleted with what its question names', async () => {
-  const { id, tree, records } = await openTreasury()
-  expect(await records.ask('getWorktreeLoss', id)).toMatchObject({
-    data: { uncommittedFiles: 4, commits: 2, ignored: ['.env', 'data'] },
-  })
-  await records.ask('removeWorkspace', id)
-  expect(existsSync(tree)).toBe(false)
-})
+test.each(['assume-unchanged', 'skip-worktree'])(
+  'a worktree is deleted with what its question names, also of %s',
+  async mark => {
+    const { id, tree, git, records } = await openTreasury()
+    git('update-index', '--no-assume-unchanged', 'keys')
+    git('update-index', `--${mark}`, 'keys', 'more')
+    // As in a sparse checkout.
+    rmSync(join(tree, 'more'))
+    expect(await records.ask('getWorktreeLoss', id)).toMatchObject({
+      data: { uncommittedFiles: 6, commits: 2, ignored: ['.env', 'data'] },
+    })
+    await records.ask('removeWorkspace', id)
+    expect(existsSync(tree)).toBe(false)
+  },
+)

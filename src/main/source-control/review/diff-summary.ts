@@ -2,9 +2,9 @@ import { join } from 'node:path'
 import type { Workspace } from '../../../shared/records/workspaces'
 import type { DiffBase, DiffFile, DiffSummary } from '../../../shared/source-control/review'
 import { runGit, topFolder } from '../../git'
+import { withOwnIndex } from '../own-index'
 import { countLines } from './count-lines'
 import { DIFF, listUntracked, resolveDiffRange } from './diff-range'
-import { withOwnIndex } from './own-index'
 
 /** So many new files are read at a time. */
 const READERS = 8

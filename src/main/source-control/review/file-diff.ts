@@ -1,10 +1,10 @@
 import type { Workspace } from '../../../shared/records/workspaces'
 import type { DiffBase, FileDiff } from '../../../shared/source-control/review'
 import { entriesOf, runGit, topFolder } from '../../git'
+import { withOwnIndex } from '../own-index'
 import { filePattern } from '../staging'
 import { DIFF, listUntracked, resolveDiffRange } from './diff-range'
 import { DiffReader } from './diff-reader'
-import { withOwnIndex } from './own-index'
 
 /** What changed in one file. A renamed one is compared with what it was under its old name. */
 export async function readFileDiff(

@@ -111,6 +111,31 @@ test('all changes since the base are listed and compared, whatever the files and
   expect(await changed('sub/empty')).toEqual(['added', false])
 })
 
+test('where nothing was committed yet, all is new', async () => {
+  write('one', 'a\nb\n')
+  write('two', 'a\n')
+  git('add', 'one')
+  const summary = await readDiffSummary(workspaceAt(folder), 'head')
+  expect(summary.files.map(({ path, status, additions }) => [path, status, additions])).toEqual([
+    ['one', 'added', 2],
+    ['two', 'added', 1],
+  ])
+  expect((await readFileDiff(workspaceAt(folder), 'one', 'head')).hunks[0]!.lines).toHaveLength(2)
+})
+
+test('a submodule shows which commit it is on, whatever the settings are', async () => {
+  const inLibrary = (...args: string[]) =>
+    git('-C', 'lib', '-c', 'user.name=me', '-c', 'user.email=me', ...args)
+  git('init', '-q', 'lib')
+  inLibrary('commit', '-q', '--allow-empty', '-m', 'one')
+  git('add', 'lib')
+  git('commit', '-qm', 'first')
+  inLibrary('commit', '-q', '--allow-empty', '-m', 'two')
+  git('config', 'diff.submodule', 'log')
+  const { hunks } = await readFileDiff(workspaceAt(folder), 'lib', 'head')
+  expect(hunks[0]!.lines.map(({ type }) => type)).toEqual(['del', 'add'])
+})
+
 test('a file that became a link shows what it was and where it leads', async () => {
   write('a', 'text\n')
   git('add', '.')

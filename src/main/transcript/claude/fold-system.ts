@@ -1,8 +1,8 @@
 import type { ConversationTurn, NoticePart } from '../../../shared/conversation/turns'
+import { stripTerminalControls } from '../../../shared/text/terminal-controls'
 import type { JsonRecord } from '../../disk/json-record'
 import { addNotice, answerBefore, type ClaudeParseState, noticeAt, timeOf } from './state'
 import { capNotice, localCommandOutput } from './tagged-text'
-import { stripTerminalControls } from './terminal-controls'
 
 /** Two notices written at most this far apart were written together. */
 const NOTICE_JOIN_MS = 1_000

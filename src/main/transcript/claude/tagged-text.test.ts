@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { processorTime } from '../../../../test/processor-time'
+import { stripTerminalControls } from '../../../shared/text/terminal-controls'
 import {
   bashStreams,
   capNotice,
@@ -8,7 +9,6 @@ import {
   taggedStreams,
   unwrapPastes,
 } from './tagged-text'
-import { stripTerminalControls } from './terminal-controls'
 
 const out = (text: string) => `<local-command-stdout>${text}</local-command-stdout>`
 const err = (text: string) => `<local-command-stderr>${text}</local-command-stderr>`

@@ -1,5 +1,5 @@
+import { stripTerminalControls } from '../../../shared/text/terminal-controls'
 import { beginning } from '../../beginning'
-import { stripTerminalControls } from './terminal-controls'
 
 /** What a command printed on one of its two outputs. */
 interface TaggedStream {

@@ -1,7 +1,7 @@
 import { copyFile, mkdtemp, rm, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { git } from '../../git'
+import { git } from '../git'
 
 /**
  * Lets git compare with a copy of the repository's index, which it gets in its environment. While it compares, git would
