@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { stripTerminalControls } from '../shared/text/terminal-controls'
 import { inTime, silentWords } from './disk/in-time'
 import { execAsync } from './login-shell/run-command'
 import { type Limits, runWithLimits } from './programs/limited-run'
@@ -88,6 +89,8 @@ export async function runGit(
       LANGUAGE: 'en',
       // What only reads takes no lock: an agent's own git would fail meanwhile.
       GIT_OPTIONAL_LOCKS: '0',
+      // gpg would ask for its passphrase in the terminal that Orvane was started from.
+      GPG_TTY: undefined,
       ...env,
     },
   }
@@ -105,7 +108,7 @@ export async function runGit(
   const text = Buffer.concat(run.stdout).toString()
   if (run.status === 0 || run.status === found) return text
   // A commit with nothing in it is refused on the standard output.
-  const words = Buffer.concat(run.stderr).toString().trim() || text.trim()
+  const words = stripTerminalControls(Buffer.concat(run.stderr).toString()).trim() || text.trim()
   throw new GitFailure(forPeople(folder, words) || `git ended with status ${run.status}`, run.status)
 }
 
@@ -115,6 +118,9 @@ function forPeople(folder: string, words: string): string {
   }
   if (words.startsWith('fatal: not a git repository (or any')) {
     return `The folder “${folder}” is not a git repository.`
+  }
+  if (words.includes('gpg failed to sign the data')) {
+    return 'The commit could not be signed. Sign once in a terminal, so that gpg knows the passphrase.'
   }
   return words
 }

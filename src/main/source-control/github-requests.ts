@@ -27,7 +27,13 @@ export function registerGitHubRequests(
       const { stdout } = await gh(['auth', 'status'])
       return { authenticated: true, message: stdout }
     } catch (error) {
-      return { authenticated: false, message: (error as Error).message }
+      const { message } = error as Error
+      // Without a network, the program takes each login for one that has ended.
+      const authenticated = await gh(['api', 'user', '--silent']).then(
+        () => true,
+        (failure: Error) => failure.message.includes('error connecting to'),
+      )
+      return { authenticated, message }
     }
   })
 

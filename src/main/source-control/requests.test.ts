@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -229,6 +229,7 @@ test('commits go to another repository and come from there, and nobody is asked 
   write('file', 'ours')
   git('commit', '-qam', 'ours')
   expect(await status()).toMatchObject({ ahead: 1, behind: 0 })
+  await expect(ask('gitPush', folder)).rejects.toThrow(/^The remote has commits that this branch lacks\. .+$/)
   await expect(ask('gitPull', folder)).rejects.toThrow(
     /^This branch and its upstream have both gone on\. .+$/,
   )
@@ -421,6 +422,48 @@ test('a merge into another branch that does not begin leaves the folder on its o
   expect([place(), git('show', 'HEAD:new')]).toEqual(['main', 'theirs'])
 })
 
+test('a branch that began on another one’s upstream gets its own when it is pushed', async () => {
+  const shared = join(folder, 'sub/shared')
+  git('init', '-q', '--bare', '-b', 'main', shared)
+  for (const name of ['other', 'shop']) git('remote', 'add', name, shared)
+  git('commit', '-q', '--allow-empty', '-m', 'first')
+  git('push', '-q', 'shop', 'main')
+  git('switch', '-qc', 'topic', 'shop/main')
+  git('commit', '-q', '--allow-empty', '-m', 'Of an agent')
+  await ask('gitPush', folder)
+  expect(git('-C', shared, 'log', '--format=%s', 'topic')).toBe('Of an agent\nfirst\n')
+  expect(git('rev-parse', '--abbrev-ref', 'topic@{upstream}')).toBe('shop/topic\n')
+})
+
+test('a repository in the repository isn’t staged, and whoever stages all hears of it', async () => {
+  for (const name of ['empty', 'sub/lib']) git('init', '-q', name)
+  git('-C', 'sub/lib', 'commit', '-q', '--allow-empty', '-m', 'first')
+  write('file', '1')
+  const refusal = 'These folders are repositories of their own and were not staged:\n\nempty/\nsub/lib/'
+  await expect(ask('gitStageAll', folder)).rejects.toThrow(refusal)
+  expect(git('ls-files')).toBe('file\n')
+  await expect(ask('gitStageFiles', folder, ['empty/'])).rejects.toThrow('This folder is a repository')
+})
+
+test('a signature that needs a passphrase is asked for in no terminal', async () => {
+  vi.stubEnv('GPG_TTY', '/dev/tty')
+  write('gpg', '#!/bin/sh\n[ -z "$GPG_TTY" ] && echo "\x1b[31mno terminal" >&2; exit 2\n')
+  chmodSync(join(folder, 'gpg'), 0o755)
+  for (const [key, value] of [
+    ['gpg.program', join(folder, 'gpg')],
+    ['commit.gpgsign', 'true'],
+  ])
+    git('config', key!, value!)
+  await ask('gitStage', folder, 'gpg')
+  await expect(ask('gitCommit', folder, 'signed')).rejects.toThrow(
+    'Sign once in a terminal, so that gpg knows the passphrase.',
+  )
+  git('config', 'commit.gpgsign', 'false')
+  write('.git/hooks/pre-commit', '#!/bin/sh\nprintf "\\033[31mno\\033[0m" >&2; exit 1\n')
+  chmodSync(join(folder, '.git/hooks/pre-commit'), 0o755)
+  await expect(ask('gitCommit', folder, 'refused')).rejects.toThrow(/^no$/)
+})
+
 test('GitHub is asked in the folder, and only for a pull request that can exist', async () => {
   vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env['PATH']}`)
   mkdirSync(join(folder, 'bin'))
@@ -479,7 +522,20 @@ fi
   write('.gitconfig', '[user]\nemail = me@example.com')
   expect(await ask('checkGitConfig')).toEqual({ username: '', email: 'me@example.com' })
 
-  rmSync(join(folder, 'bin/gh'))
+  const failing = (status: string) =>
+    writeFileSync(
+      join(folder, 'bin/gh'),
+      `#!/bin/sh\n[ "$1" = auth ] || echo "$PROBLEM" >&2; exit ${status}\n`,
+    )
+  failing('1')
+  for (const [problem, authenticated] of [
+    ['error connecting to api.github.com\ncheck your internet connection', true],
+    ['gh: Bad credentials (HTTP 401)', false],
+  ]) {
+    vi.stubEnv('PROBLEM', `${problem}`)
+    expect(await ask('ghCheckAuth')).toMatchObject({ authenticated })
+  }
+  failing('127')
   expect(await ask('ghRepoView', folder)).toBeNull()
   expect(await ask('ghAuthLogin')).toMatchObject({
     success: false,

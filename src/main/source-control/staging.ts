@@ -1,3 +1,4 @@
+import { namedFiles } from '../../shared/source-control/named-files'
 import type { ReadStaged } from '../../shared/source-control/status'
 import { runGit } from '../git'
 import { readStatus, readTracked } from './status'
@@ -12,7 +13,22 @@ export const filePattern = (path: string) =>
 const globOf = (path: string, noText: string) => path.replace(/[*?[\\]/g, '\\$&').replace(NO_TEXT, noText)
 
 export async function stage(folder: string, files: readonly string[]): Promise<void> {
-  await withFiles(folder, files.map(filePattern), 'add')
+  const own = files.filter(isRepository)
+  const rest = files.filter(file => !isRepository(file))
+  if (rest.length > 0) await withFiles(folder, rest.map(filePattern), 'add')
+  tellLeftOut(own)
+}
+
+/** So git names a repository that it doesn't know. It would keep only which commit that is on, and clones get an empty folder. */
+const isRepository = (file: string) => file.endsWith('/')
+
+function tellLeftOut(repositories: readonly string[]): void {
+  if (repositories.length === 0) return
+  const are =
+    repositories.length === 1
+      ? 'This folder is a repository of its own and was not staged:'
+      : 'These folders are repositories of their own and were not staged:'
+  throw new Error(`${are}\n\n${namedFiles(repositories)}`)
 }
 
 /** Stages files that were in conflict, save those that still have its markers. Answers how many these are. */
@@ -40,12 +56,11 @@ async function withMarkers(folder: string, files: readonly string[]): Promise<Se
 
 /** Files in conflict stay out: their markers would be committed. */
 export async function stageAll(folder: string): Promise<void> {
-  const conflicted = (await readStatus(folder))?.conflicted ?? []
-  await withFiles(
-    folder,
-    [':(top)', ...conflicted.map(path => `:(top,exclude,glob)${globOf(path, '*')}`)],
-    'add',
-  )
+  const { conflicted = [], untracked = [] } = (await readStatus(folder)) ?? {}
+  const own = untracked.filter(isRepository)
+  const out = [...conflicted, ...own.map(path => path.slice(0, -1))]
+  await withFiles(folder, [':(top)', ...out.map(path => `:(top,exclude,glob)${globOf(path, '*')}`)], 'add')
+  tellLeftOut(own)
 }
 
 /** Takes a renamed file back under both names. The next commit would delete it otherwise. */
