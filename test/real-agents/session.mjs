@@ -26,7 +26,10 @@ export class Session {
     const body = JSON.stringify({ path: `${process.env.HOME}/shop`, command, focus: true, ...more })
     const { ok, answer } = await askApi('POST', '/v1/sessions', body)
     if (!ok) throw new Error(answer.error.message)
-    return new Session(page, program, answer.session.id)
+    const session = new Session(page, program, answer.session.id)
+    /** Why the prompt that it was to begin with didn't go, or null. */
+    session.refusal = more?.prompt && !answer.promptSent ? answer.note : null
+    return session
   }
 
   async ask(method, path = '', body) {
@@ -51,8 +54,11 @@ export class Session {
 
   /** Keys in the terminal, as a person presses them there. */
   async press(...keys) {
-    for (const key of keys) {
+    for (const [index, key] of keys.entries()) {
+      const before = keys[index + 1] === '\r' && (await this.screen())
       await this.page.evaluate((id, key) => api.writeTerminal(id, key), this.id, key)
+      // Claude Code 2.0.77 takes an Enter that it reads together with a text for a line break.
+      if (before !== false) await until(async () => (await this.screen()) !== before, 2)
       await sleep(150)
     }
   }

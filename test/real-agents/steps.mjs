@@ -73,7 +73,7 @@ const AT_REST = ['idle', 'done']
 async function tellBehind(walk, session, name, keys, close = '\x1b') {
   await session.press(...keys)
   await session.settled()
-  const text = `While ${name.replace(/\W+/g, ' ').trim()} is open`
+  const text = `While ${name.replace(/\W+/g, ' ').trim()} has the keys`
   const refusal = await session.tell(text)
   await checkArrival(walk, session, { text, refusal, where: `With ${name} open` })
   // Whoever presses Escape once too often opens something else.
@@ -156,7 +156,7 @@ export const STEPS = {
     walk.shared = session
     await checkArrival(walk, session, {
       text: 'This is the first message',
-      refusal: null,
+      refusal: session.refusal,
       where: 'At the start',
     })
     if (!(await until(async () => (await session.turns()).length))) {

@@ -28,8 +28,10 @@ class Walk {
     return this.shared
   }
 
-  open(more) {
-    return Session.open(this.page, program, program, more)
+  async open(more) {
+    const session = await Session.open(this.page, program, program, more)
+    if (session.refusal !== null) await this.wrong(`Its first message didn't go: ${session.refusal}`, session)
+    return session
   }
 
   /** The window, which is as high as the screen. */

@@ -116,8 +116,11 @@ export function hear({ messages, tools, output_config }) {
   return { said, steps, job: (!tools?.length || output_config?.format) && '{"title": "Trying things out"}' }
 }
 
+/** What 2.0.77 calls them. */
+const FORMER_NAMES = { Agent: 'Task' }
+
 let ids = 0
-export async function* speak(parts, { model, system, messages }) {
+export async function* speak(parts, { model, system, messages, tools: offered = [] }) {
   const everything = JSON.stringify([system, messages]).replaceAll('\\n', '\n')
   const folder = /working directory[^\n]*?:\s*(\/[^\s"\\]+)/i.exec(everything)?.[1] ?? '/'
   const usage = {
@@ -142,7 +145,9 @@ export async function* speak(parts, { model, system, messages }) {
     const add = delta => ({ type: 'content_block_delta', index, delta })
     if (tool) {
       const [name, values] = tools[tool](input, file => resolve(folder, file), everything)
-      yield begin({ type: 'tool_use', id: `toolu_${Date.now()}_${++ids}`, name, input: {} })
+      const isOffered = offered.some(one => one.name === name)
+      const called = isOffered ? name : (FORMER_NAMES[name] ?? name)
+      yield begin({ type: 'tool_use', id: `toolu_${Date.now()}_${++ids}`, name: called, input: {} })
       yield add({ type: 'input_json_delta', partial_json: JSON.stringify(values) })
     } else if (thinking) {
       yield begin({ type: 'thinking', thinking: '', signature: '' })
