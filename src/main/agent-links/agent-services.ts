@@ -12,6 +12,7 @@ import { PendingAgents } from './pending-agents'
 import { SessionRestores } from './session-restores'
 import { loadShellAliases } from './shell-aliases'
 import { CLISessionTracker } from './typed-input/cli-session-tracker'
+import { usedCommand } from './typed-input/given-ids'
 import { commandAtPrompt, isTypedCommand } from './typed-input/typed-command'
 
 interface AgentServicesDependencies {
@@ -46,6 +47,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
   const tracker = new CLISessionTracker({
     isAtPrompt: (terminalId, line) => isTypedCommand(terminalId, line, shellPidOf(terminalId), screens()),
     commandAtPrompt: (...line) => commandAtPrompt(screens(), ...line),
+    usedCommand: terminalId => usedCommand(screens(), terminalId),
   })
 
   const readAliases = async () => {

@@ -123,6 +123,19 @@ describe('a line that single keys do not tell whole', () => {
   })
 })
 
+test.each([
+  ['a line from the history', false, true, /^\x7f{36}[\da-f-]{36}\rx$/],
+  ['one that is searched for', true, true, /^\x05\x7f{36}[\da-f-]{36}\rx$/],
+  ['one that an editor keeps', false, false, /^\x7f{36}\rx$/],
+])('%s gets a new id in place of a used one', async (_, isSearched, canErase, reached) => {
+  const text = `claude --session-id ${ID}`
+  const isAtPrompt = async (_: string, line: string) => canErase || line === text
+  tracker = new CLISessionTracker({ isAtPrompt, usedCommand: () => ({ text, id: ID, isSearched }) })
+  const typed = await send('\x1b[A', '\r', 'x')
+  expect(typed.slice('\x1b[A'.length)).toMatch(reached)
+  expect(typed).not.toContain(ID)
+})
+
 test("a terminal's own replies do not disturb the line, whole or in pieces", async () => {
   await send(
     'c',

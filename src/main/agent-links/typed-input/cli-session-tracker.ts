@@ -1,22 +1,29 @@
-import { randomUUID } from 'node:crypto'
 import type { CommandRewrite, DetectedCliSession } from '../../../shared/agent-links'
 import { nameOf } from '../../../shared/commands/agent-command'
 import { lastCommandWords } from '../../../shared/commands/shell-lexer'
 import { isInteractiveCodex, parseCodexResumePosition } from '../../agent-programs/codex/arguments'
 import { splitWords } from '../../agent-programs/processes/process-table'
 import { DEFAULT_CLI_TOOLS } from './cli-tools'
+import { newConversationId, type UsedCommand } from './given-ids'
 import { PendingInput } from './pending-input'
 import { ProtocolReplyFilter } from './protocol-reply-filter'
 import { TypedLine } from './typed-line'
 
 const ERASE_LINE = '\x15'
+const ERASE_CHARACTER = '\x7f'
+/** It also ends a search in the shell's history. */
+const GO_TO_END = '\x05'
 
 /** People type some lines for other programs between a command and the agent that it starts. */
 const MOST_ENTERED = 20
 
+type Write = (data: string) => void
+
 interface CliSessionTrackerDependencies {
   /** The command that an Enter is about to run: see `commandAtPrompt`. */
   commandAtPrompt?(terminalId: string, typed: string, end: string): string | null
+  /** As `usedCommand`. */
+  usedCommand?(terminalId: string): UsedCommand | null
   /** Whether a shell reads this typed line as a command. Asked only for a line that starts an agent. */
   isAtPrompt(terminalId: string, line: string): Promise<boolean>
 }
@@ -65,7 +72,7 @@ export class CLISessionTracker {
    * Sees a chunk of input before the terminal gets it. True means that it is written from here through `write`, now or
    * soon, and must not be passed on; otherwise it goes on unchanged.
    */
-  processInput(terminalId: string, data: string, write: (data: string) => void): boolean {
+  processInput(terminalId: string, data: string, write: Write): boolean {
     const terminal = this.terminalOf(terminalId)
     if (terminal.held) {
       terminal.held.push(data)
@@ -98,7 +105,7 @@ export class CLISessionTracker {
     const baseCommand = command.trim()
     const tool = this.toolStartedBy(baseCommand)
     if (!tool) return null
-    const cliSessionId = randomUUID()
+    const cliSessionId = newConversationId()
     return {
       command: `${baseCommand} ${tool.sessionFlag} ${cliSessionId}`,
       cliSessionId,
@@ -169,25 +176,58 @@ export class CLISessionTracker {
   }
 
   /** Holds the Enter of a line that starts an agent, and all that follows, until it is known who reads the line. */
-  private submit(terminalId: string, line: SubmittedLine, write: (data: string) => void): boolean {
+  private submit(terminalId: string, line: SubmittedLine, write: Write): boolean {
     const rewrite = line.exact ? this.rewriteCommand(line.text) : null
+    const used = rewrite ? null : this.dependencies.usedCommand?.(terminalId)
+    if (used) {
+      void this.hold(terminalId, write, type => this.renew(terminalId, used, line.enter, type))
+      return true
+    }
     if (!rewrite && !this.isCodexStart(line.text)) return false
-    const terminal = this.terminalOf(terminalId)
-    const held: string[] = []
-    terminal.held = held
-    void this.isCommand(terminalId, line.text).then(isCommand => {
-      if (this.terminals.get(terminalId) !== terminal) return
+    void this.hold(terminalId, write, async type => {
+      const isCommand = await this.isCommand(terminalId, line.text)
       if (isCommand && rewrite) {
-        write(ERASE_LINE)
-        write(`${rewrite.command}\r`)
+        type(ERASE_LINE)
+        type(`${rewrite.command}\r`)
       } else {
-        write(line.enter)
+        type(line.enter)
       }
-      terminal.held = null
-      for (const data of held) if (!this.processInput(terminalId, data, write)) write(data)
+      return isCommand
+    }).then(isCommand => {
       if (isCommand) this.reportStart(terminalId, line.text, rewrite)
     })
     return true
+  }
+
+  /** Runs a command from the shell's history with a new id. */
+  private async renew(terminalId: string, used: UsedCommand, enter: string, type: Write): Promise<void> {
+    if (used.isSearched) type(GO_TO_END)
+    if (await this.isCommand(terminalId, used.text)) {
+      type(ERASE_CHARACTER.repeat(used.id.length))
+      // Some editors erase nothing that was there before.
+      const isErased = await this.isCommand(terminalId, used.text.slice(0, -used.id.length).trimEnd())
+      if (isErased) type(newConversationId())
+    }
+    type(enter)
+  }
+
+  /** Types something, and then what came meanwhile. Answers null when the terminal has gone. */
+  private async hold<Result>(
+    terminalId: string,
+    write: Write,
+    work: (type: Write) => Promise<Result>,
+  ): Promise<Result | null> {
+    const terminal = this.terminalOf(terminalId)
+    const held: string[] = []
+    terminal.held = held
+    const isThere = () => this.terminals.get(terminalId) === terminal
+    const result = await work(data => {
+      if (isThere()) write(data)
+    })
+    if (!isThere()) return null
+    terminal.held = null
+    for (const data of held) if (!this.processInput(terminalId, data, write)) write(data)
+    return result
   }
 
   /** The same words typed into an editor, an agent or a login prompt are no command. */

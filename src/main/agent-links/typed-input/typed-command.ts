@@ -21,7 +21,7 @@ export async function isTypedCommand(
 }
 
 /** What stands behind a prompt. */
-const BEHIND_PROMPT = /[$#%❯➜λ»>]\s+(\S.*)$/
+export const BEHIND_PROMPT = /[$#%❯➜λ»>]\s+(\S.*)$/
 
 /**
  * The command that an Enter is about to run: empty when it can't be told, null when no shell seems to read it. Where the keys don't tell it, as with one from

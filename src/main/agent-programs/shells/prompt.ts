@@ -54,10 +54,20 @@ function isContinuationPrompt(prompt: string): boolean {
  * the screen. `editing`: a line editor is at work, which a program that merely reads a line does without.
  */
 export function standsAtPrompt(screen: TerminalScreen, line: string, editing: boolean): boolean | null {
-  const shown = screen.textBeforeCursor().trimEnd()
+  const shown = textBeforeCursor(screen, line.length).trimEnd()
   if (!shown.endsWith(line)) return null
   const prompt = shown.slice(0, shown.length - line.length).trim()
   return prompt !== '' && !asksForMore(prompt, line) && (editing || PLAIN_PROMPT.test(prompt))
+}
+
+/** With the rows above, where a line of that length needs them: fish breaks its lines itself (seen in 3.6). */
+function textBeforeCursor(screen: TerminalScreen, length: number): string {
+  const rows = screen.shown()
+  let text = screen.textBeforeCursor()
+  let top = screen.cursorRow()
+  while (rows[top]?.continuesAbove) top--
+  while (top > 0 && text.length < length) text = rows[--top]!.text() + text
+  return text
 }
 
 /** What was typed before the shell asked for it stands in front of the prompt. */

@@ -1,0 +1,40 @@
+import { createHash, randomUUID } from 'node:crypto'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import { BEHIND_PROMPT } from './typed-command'
+
+const MARK_LENGTH = 12
+/** How a command ends that was given an id. */
+const ID_AT_END = / --session-id ([\da-f-]{36})$/
+/** While somebody searches the shell's history, the cursor stands elsewhere than behind the line that was found. */
+const BASH_SEARCH = /^\((?:reverse-)?i-search\)`.*?': /
+const ZSH_SEARCH = /^(?:bck|fwd)-i-search: /
+
+/** A command that can't run a second time as it is. */
+export interface UsedCommand {
+  text: string
+  id: string
+  isSearched: boolean
+}
+
+const markOf = (start: string) => createHash('sha256').update(start).digest('hex').slice(0, MARK_LENGTH)
+
+/** For a new conversation. It tells by itself that it is one of ours: shells keep commands for longer than Orvane runs. */
+export function newConversationId(): string {
+  const start = randomUUID().slice(0, -MARK_LENGTH)
+  return start + markOf(start)
+}
+
+const isOurs = (id: string) => id.endsWith(markOf(id.slice(0, -MARK_LENGTH)))
+
+/** The command from the shell's history that an Enter is about to run, if an id of ours ends it: the agent takes each only once. */
+export function usedCommand(
+  screens: Pick<TerminalMirror, 'inputLine' | 'logicalTail' | 'textUpToCursor'>,
+  terminalId: string,
+): UsedCommand | null {
+  const [last = '', above = ''] = screens.logicalTail(terminalId, 2).reverse()
+  const found = BASH_SEARCH.test(last) ? last.replace(BASH_SEARCH, '$ ') : ZSH_SEARCH.test(last) && above
+  const [end, id = ''] = ID_AT_END.exec(found || screens.textUpToCursor(terminalId)) ?? []
+  if (!end || !isOurs(id)) return null
+  const command = BEHIND_PROMPT.exec(found || screens.inputLine(terminalId).before)?.[1]
+  return { text: command?.endsWith(end) ? command : end.trim(), id, isSearched: found !== false }
+}
