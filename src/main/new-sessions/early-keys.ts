@@ -45,6 +45,8 @@ export interface EarlyKeysDependencies {
 export class EarlyKeys {
   private readonly kept: KeptKeys
   private keptAt = 0
+  /** The line of the last question. Its answer appears behind it, letter by letter. */
+  private question = ''
 
   constructor(
     private readonly id: string,
@@ -55,6 +57,16 @@ export class EarlyKeys {
 
   get isEmpty(): boolean {
     return this.kept.keys.length === 0
+  }
+
+  /** Whether a start file waits for an answer, also while somebody types that. */
+  isAskedInLine(): boolean {
+    const { mirror } = this.deps
+    // Where pastes are marked, it is a prompt.
+    if (mirror.bracketedPaste(this.id)) return false
+    const { before } = mirror.inputLine(this.id)
+    if (awaitsAnswer(before)) this.question = before.trimEnd()
+    return this.question !== '' && before.startsWith(this.question)
   }
 
   /** To whoever is in front, just as they were typed. */
@@ -129,11 +141,8 @@ export class EarlyKeys {
   }
 
   private answers(data: string): boolean {
-    const { mirror } = this.deps
-    // Where pastes are marked, it is a prompt.
-    const isAskedInLine = !mirror.bracketedPaste(this.id) && awaitsAnswer(mirror.inputLine(this.id).before)
     // Words are no answer to a menu, but the Enter behind them would be one.
-    return isAskedInLine || (MENU_KEY.test(data) && mirror.showsAwaitingInput(this.id))
+    return this.isAskedInLine() || (MENU_KEY.test(data) && this.deps.mirror.showsAwaitingInput(this.id))
   }
 
   private isRunning(): boolean {

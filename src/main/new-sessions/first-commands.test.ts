@@ -86,6 +86,36 @@ test('a start file gets the answer to what it asks, and only that', async () => 
   expect(readFileSync(answer, 'utf8')).toBe('a secret\n')
 })
 
+test('somebody may take their time over an answer that can be seen', async () => {
+  const { command, heard } = started.agentCommand('claude')
+  const { type, shows, screen } = await begin(
+    { initialCommand: command },
+    `read -rp "Username for 'https://git.example.com': " name; read -rp 'Press Enter to continue'`,
+  )
+  await shows('Username')
+  for (const key of 'ann$') {
+    type(key)
+    await new Promise(resolve => setTimeout(resolve, 1000))
+  }
+  expect(screen()).toMatch(/com': ann\$$/)
+  type('\r')
+  await shows('Press Enter')
+  await new Promise(resolve => setTimeout(resolve, 3500))
+  expect(screen()).toMatch(/continue$/)
+  type('\r')
+  await eventually(() => expect(screen()).not.toMatch(/continue$/))
+  type('hello\r')
+  await eventually(() => expect(heard()).toEqual(['hello']))
+})
+
+test('a folder whose name could be that of a secret is no question', async () => {
+  const { shows } = await begin(
+    { initialCommand: 'echo on$((1))' },
+    'exec sh -c "PS1=\'~/code/shop: \' exec dash"',
+  )
+  await shows('\non1')
+})
+
 test('a menu that the agent begins with is answered by its own keys, not by words', async () => {
   const { command, heard } = started.agentCommand(
     'claude',

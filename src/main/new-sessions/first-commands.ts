@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { canResume } from '../../shared/agents'
-import { awaitsAnswer, isPrompt } from '../../shared/commands/prompt'
+import { isPrompt } from '../../shared/commands/prompt'
 import { startsAgent } from '../../shared/commands/starts-agent'
 import { findSession } from '../../shared/records/lists'
 import type { AgentServices } from '../agent-links/agent-services'
@@ -69,7 +69,7 @@ export class FirstCommands {
   private async resume(id: string, keys: EarlyKeys): Promise<boolean> {
     const { agents, terminals } = this.deps
     const command = await agents.restores.getSessionResumeCommand(id)
-    if (!command || !(await this.shellReads(id, command))) return false
+    if (!command || !(await this.shellReads(id, command, keys))) return false
     if (agents.restores.resumeWaits(id)) {
       if (!command.includes('\n') && keys.isEmpty) terminals.writeInput(id, command)
       return false
@@ -85,7 +85,7 @@ export class FirstCommands {
     const { agents, terminals, mirror } = this.deps
     const waits = await agents.restores.firstCommandWaits(id)
     await agents.ensureShellAliases()
-    if (!(await this.shellReads(id, command))) return false
+    if (!(await this.shellReads(id, command, keys))) return false
     if (waits) {
       // Each line break would run what stands before it, and so would the Enter of somebody who types already.
       if (!command.includes('\n') && keys.isEmpty) terminals.writeInput(id, command)
@@ -109,16 +109,16 @@ export class FirstCommands {
   }
 
   /** Waits until the shell reads commands, or for so long that it should. False when there is none any more. */
-  private async shellReads(id: string, command: string): Promise<boolean> {
+  private async shellReads(id: string, command: string, keys: EarlyKeys): Promise<boolean> {
     const { terminals, mirror } = this.deps
     const patience = Buffer.byteLength(command) <= SHORT_BYTES ? LONGEST_WAIT_MS : LONGEST_WAIT_OF_LONG_MS
     let end = Date.now() + patience
     while (terminals.hasTerminal(id) && !mirror.hasExited(id)) {
       await mirror.flush(id)
-      const { before } = mirror.inputLine(id)
-      if (isPrompt(before, mirror.bracketedPaste(id)) || Date.now() >= end) return true
       // A start file asks for a passphrase, say, and goes on after it.
-      if (awaitsAnswer(before)) end = Date.now() + patience
+      if (keys.isAskedInLine()) end = Date.now() + patience
+      else if (isPrompt(mirror.inputLine(id).before, mirror.bracketedPaste(id)) || Date.now() >= end)
+        return true
       await sleep(LOOK_MS)
     }
     if (terminals.hasTerminal(id)) this.due.add(id)
