@@ -1,4 +1,5 @@
 import type { AgentKind } from '../../shared/agents'
+import { nameOf } from '../../shared/commands/agent-command'
 import { type AgentProcessRow, readProcessesInFront } from './processes/process-table'
 import { ownProcesses } from './processes/process-tree'
 import { agentRunBy } from './programs'
@@ -10,7 +11,11 @@ export interface FrontProgram {
   /** Tells two runs of a program apart. */
   pid: number
   startedAt: number
+  /** It shows texts, and each letter is a command to it. */
+  isPager?: boolean
 }
+
+const PAGERS: ReadonlySet<string> = new Set(['less', 'more', 'most', 'pager'])
 
 /**
  * What is in front in each terminal, from one look at the process table; null when that cannot be read. `shells` are
@@ -45,7 +50,9 @@ function frontProgram(group: readonly AgentProcessRow[]): FrontProgram {
   const front = agentAmong(group)
   if (front) return { reader: front.agent, pid: front.pid, startedAt: front.startedAt }
   const { argv, pgid, startedAt } = group.find(({ pid, pgid }) => pid === pgid) ?? group[0]!
-  return { reader: isInteractiveShell(argv) ? 'shell' : 'other', pid: pgid, startedAt }
+  // Whoever started it waits in the same group, such as git.
+  const isPager = group.some(({ command }) => PAGERS.has(nameOf(command)))
+  return { reader: isInteractiveShell(argv) ? 'shell' : 'other', pid: pgid, startedAt, isPager }
 }
 
 /** The agent that gets the keys, among the processes in front of one shell. */

@@ -23,6 +23,8 @@ export interface InFront {
   isAtPrompt: boolean
   /** An agent's own program is in front, but takes no texts: it is starting or ending. */
   isAgentUnready: boolean
+  /** It takes keys only. */
+  isPager: boolean
   /** An agent worked here, and something else is in front now. */
   hasAgentEnded: boolean
   /** Tells two runs of a program apart; null when that can't be told. */
@@ -182,6 +184,7 @@ export class InFrontReader {
         isShell,
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
         isAgentUnready: !agent && isOwnProgram(front),
+        isPager: front?.isPager === true,
         hasAgentEnded: hadAgent && !agent && !isStarting,
         // One tmux may run several agents, one after another.
         program: run && `${run} ${agent}`,
@@ -225,22 +228,38 @@ function stillBegun(front: FrontProgram | null, begun: InFront | null): FrontPro
 }
 
 interface Writing {
+  text: string
   /** Makes sense to an agent only. */
   forAgent?: boolean | undefined
   /** What stands there was typed by the same client, which goes on with it. */
   continues?: boolean | undefined
   /** The words on the screen ask something, which a text would answer. Where the cursor tells, they don't count. */
   asks: boolean
+  /** A program that is no agent asks for a yes or a no. */
+  asksYesOrNo: boolean
   /** What has taken the place of the agent's input box, if that has a title. */
   opened?: string | null
 }
 
+/** "yes" */
+const LONGEST_ANSWER = 3
+
 /** Why a text may not be typed there now; null when it may. */
 export function whyNotType(front: InFront, writing: Writing): Refusal | null {
-  const { agent, hasCursorInBox, isShell, isAgentUnready, hasAgentEnded, holdsText } = front
+  const { agent, hasCursorInBox, isShell, isAgentUnready, isPager, hasAgentEnded, holdsText } = front
   if (writing.forAgent && !agent) {
     const message = 'No agent is in front there, so something else would read the text.'
     return new Refusal('no_agent', message, { isShell })
+  }
+  if (isPager && writing.text !== '') {
+    const message =
+      'A pager is open there, which takes each letter for a command. Close it with keys ["q"] first, or pass force: true to type text anyway.'
+    return new Refusal('awaiting_input', message)
+  }
+  if (writing.asksYesOrNo && writing.text.trim().length > LONGEST_ANSWER) {
+    const message =
+      'A program there asks for a yes or a no, which the text would answer. Read the screen and answer with keys, such as ["n"], or pass force: true to type text anyway.'
+    return new Refusal('awaiting_input', message)
   }
   if (isAgentUnready) {
     const message = 'The agent there is only starting, or about to end. Wait until it shows its input box.'

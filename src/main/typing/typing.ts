@@ -263,6 +263,8 @@ export class Typing {
     if (typist.force) return front
     const draft = this.drafts.get(terminalId)
     const refusal = whyNotType(front, {
+      text,
+      asksYesOrNo: !front.agent && mirror.asksYesOrNo(terminalId),
       forAgent: typist.forAgent,
       asks: typist.asks ? typist.asks(terminalId) : mirror.showsAwaitingInput(terminalId),
       opened: front.agent && mirror.openedTitle(terminalId, front.agent),

@@ -10,7 +10,7 @@ export const DEFAULT_QUIET_MS = 1500
 
 interface SessionStatesDependencies {
   terminals: Pick<TerminalManager, 'hasTerminal'>
-  mirror: Pick<TerminalMirror, 'hasExited' | 'lastOutputAt'>
+  mirror: Pick<TerminalMirror, 'hasExited' | 'lastOutputAt' | 'asksYesOrNo'>
   activities: Pick<AgentActivities, 'read' | 'ownState'>
 }
 
@@ -22,7 +22,8 @@ export class SessionStates {
   read(sessionId: string, quietMs = DEFAULT_QUIET_MS): { state: SessionState; awaitingInput: boolean } {
     const activity = this.deps.activities.read(sessionId).state
     const state = this.stateOf(sessionId, activity === 'working', quietMs)
-    return { state, awaitingInput: activity === 'waiting' }
+    const asks = state !== 'exited' && this.deps.mirror.asksYesOrNo(sessionId)
+    return { state, awaitingInput: activity === 'waiting' || asks }
   }
 
   private stateOf(sessionId: string, isWorking: boolean, quietMs: number): SessionState {

@@ -1,5 +1,6 @@
 import headless, { type Terminal } from '@xterm/headless'
 import { AGENT_KINDS } from '../../../shared/agents'
+import { asksYesOrNo } from '../../../shared/commands/prompt'
 import { screenRowText } from '../../../shared/emulator/emulator'
 import { clearLines, keepProgramsOnScreen, onlyRead } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
@@ -9,6 +10,7 @@ import { parseInTurns } from '../../../shared/emulator/parsing'
 import { restingHistory } from '../../../shared/emulator/resting-lines'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import type { TerminalSize, TerminalSnapshot } from '../../../shared/terminal'
+import { joinWrapped } from '../../agent-programs/screen/rows'
 import type { ScreenStatus } from '../../agent-programs/screen/screen-status'
 import type { TerminalScreen } from '../../agent-programs/screen/terminal-screen'
 import type { TerminalManager } from '../terminal-manager'
@@ -247,6 +249,15 @@ export class TerminalMirror extends ScreenReaders {
 
   bracketedPaste(id: string): boolean {
     return this.mirrors.get(id)?.terminal.modes.bracketedPasteMode ?? false
+  }
+
+  /** Whoever takes pastes reads whole texts, and can be asked for something else. */
+  asksYesOrNo(id: string): boolean {
+    const screen = this.screenOf(id)
+    if (!screen || this.bracketedPaste(id)) return false
+    const rows = screen.shown().slice(0, screen.cursorRow() + 1)
+    const start = rows.findLastIndex(row => !row.continuesAbove)
+    return asksYesOrNo(joinWrapped(rows.slice(start)).join(''))
   }
 
   /** When a program last said that it takes pastes. */

@@ -1,0 +1,54 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
+import { startService } from '../control-api/test-service'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+
+const isInstalled = (program: string) => spawnSync(program, ['--version']).error === undefined
+
+const ASKING = [
+  ['bash', 'rm -i dist/made', /remove .*\?$/],
+  ['zsh -f', 'rm dist/*', /\[yn\]\?$/],
+] as const
+
+test.each(ASKING.filter(([shell]) => isInstalled(shell.split(' ')[0]!)))(
+  'the command that follows is no answer to what %s was asked by “%s”',
+  async (shell, command, question) => {
+    const { service, folder, mirror, openShell } = startService()
+    const id = await openShell()
+    const { sendInput } = service.work
+    const made = join(folder, 'dist', 'made')
+    mkdirSync(dirname(made))
+    writeFileSync(made, '')
+    await sendInput(id, { text: `exec ${shell}` })
+    await eventually(() => expect(mirror.screen(id).at(-1)).toMatch(/[$%#]$/))
+    await sendInput(id, { text: command })
+    await eventually(() => expect(mirror.screen(id).at(-1)).toMatch(question))
+    expect(service.descriptions.getSession(id).awaitingInput).toBe(true)
+    await expect(sendInput(id, { text: 'yarn --version' })).rejects.toMatchObject({ code: 'awaiting_input' })
+    expect(existsSync(made)).toBe(true)
+    await sendInput(id, { text: 'y' })
+    await eventually(() => expect(existsSync(made)).toBe(false))
+    expect(service.descriptions.getSession(id).awaitingInput).toBe(false)
+  },
+)
+
+test.runIf(isInstalled('less'))('a pager takes keys, and no text', async () => {
+  const { service, mirror, openShell } = startService()
+  const id = await openShell()
+  const { sendInput } = service.work
+  writeFileSync(join(homedir(), 'long'), 'line\n'.repeat(200))
+  await sendInput(id, { text: 'cat ~/long | less' })
+  await eventually(() => expect(mirror.screen(id).at(-1)).toBe(':'))
+  await expect(sendInput(id, { text: 'q' })).rejects.toMatchObject({ code: 'awaiting_input' })
+  await sendInput(id, { keys: ['q'] })
+  await eventually(() => expect(mirror.screen(id).at(-1)).toBe('$'))
+  await sendInput(id, { text: 'echo on$((1))' })
+  await eventually(() => expect(mirror.screen(id)).toContain('on1'))
+})
