@@ -58,8 +58,10 @@ async function withMarkers(folder: string, files: readonly string[]): Promise<Se
 export async function stageAll(folder: string): Promise<void> {
   const { conflicted = [], untracked = [] } = (await readStatus(folder)) ?? {}
   const own = untracked.filter(isRepository)
-  const out = [...conflicted, ...own.map(path => path.slice(0, -1))]
-  await withFiles(folder, [':(top)', ...out.map(path => `:(top,exclude,glob)${globOf(path, '*')}`)], 'add')
+  // Newer versions of git heed a pattern only once that is the very name of a file, and know one in conflict three times.
+  const inConflict = conflicted.map(path => globOf(path, '*').replace(/^[^\\*]/, '\\$&'))
+  const out = [...inConflict, ...own.map(path => globOf(path.slice(0, -1), '*'))]
+  await withFiles(folder, [':(top)', ...out.map(glob => `:(top,exclude,glob)${glob}`)], 'add')
   tellLeftOut(own)
 }
 
