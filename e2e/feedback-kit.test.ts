@@ -1,8 +1,16 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import react from '@vitejs/plugin-react'
 import './steady-press'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { build, type PreviewServer, preview } from 'vite'
@@ -22,8 +30,8 @@ beforeAll(async () => {
   // The test runner has set it to "test", and React would check everything.
   process.env['NODE_ENV'] = 'production'
   const input = ['shop', 'form', 'plain'].map(name => join(root, `${name}.html`))
-  const options = { root, configFile: false, logLevel: 'error' } as const
-  await build({ ...options, plugins: [react()], build: { outDir, rolldownOptions: { input } } })
+  const options = { root, logLevel: 'error' } as const
+  await build({ ...options, build: { outDir, rolldownOptions: { input } } })
   server = await preview({ ...options, build: { outDir }, preview: { port: 0 } })
   const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
@@ -50,6 +58,44 @@ async function open(name: string) {
   await (await page.waitForSelector(BUTTON))!.click()
   return { page, received }
 }
+
+test('whoever installs the packed kit can build with it, and Node.js imports it', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tellwick-host-'))
+  const packages = join(folder, 'node_modules')
+  mkdirSync(join(packages, 'tellwick'), { recursive: true })
+  const run = (cwd: string, ...command: string[]) =>
+    execFileSync(command[0]!, command.slice(1), {
+      cwd,
+      encoding: 'utf8',
+      env: { ...process.env, NODE_ENV: '' },
+    })
+  const archive = run(join(root, '..'), 'npm', 'pack', '--silent', '--pack-destination', folder)
+    .trim()
+    .split('\n')
+    .at(-1)!
+  run(folder, 'tar', 'xzf', archive, '--strip-components=1', '-C', 'node_modules/tellwick')
+  const here = fileURLToPath(new URL('../node_modules', import.meta.url))
+  for (const name of readdirSync(here))
+    if (!name.startsWith('.')) symlinkSync(join(here, name), join(packages, name))
+
+  // As Vite begins a project with React.
+  const compilerOptions = {
+    ...{ target: 'es2023', lib: ['ES2023', 'DOM'], module: 'esnext', types: ['vite/client'] },
+    ...{ skipLibCheck: true, moduleResolution: 'bundler', allowImportingTsExtensions: true },
+    ...{ verbatimModuleSyntax: true, moduleDetection: 'force', noEmit: true, jsx: 'react-jsx' },
+    ...{ noUnusedLocals: true, noUnusedParameters: true, erasableSyntaxOnly: true },
+  }
+  writeFileSync(join(folder, 'package.json'), '{ "type": "module" }')
+  writeFileSync(join(folder, 'tsconfig.json'), JSON.stringify({ compilerOptions, include: ['*.tsx'] }))
+  copyFileSync(join(root, 'shop.html'), join(folder, 'index.html'))
+  copyFileSync(join(root, 'shop.tsx'), join(folder, 'shop.tsx'))
+  run(folder, process.execPath, join(here, 'typescript/bin/tsc'), '-p', '.')
+  run(folder, process.execPath, join(here, 'vite/bin/vite.js'), 'build')
+  const entries =
+    "Promise.all(['tellwick', 'tellwick/native'].map(name => import(name))).then(all => console.log(all.map(({ FeedbackQueue }) => typeof FeedbackQueue).join()))"
+  expect(run(folder, process.execPath, '-e', entries)).toBe('function,function\n')
+  rmSync(folder, { recursive: true })
+})
 
 const markers = (page: Page) =>
   page.$$eval('.twk-marker', all => all.map(one => `${one.ariaLabel} ${one.getAttribute('data-status')}`))
@@ -116,6 +162,16 @@ test('what is picked opens the form, whose keyboard and pictures stay in it', as
     screenshotContentType: 'image/png',
     context: { kind: 'annotation', user: { id: 'u1', name: 'Kim', isGuest: false } },
   })
+})
+
+test('an empty place of a small page is described without the kit’s own buttons', async () => {
+  const { page, received } = await open('form')
+  await page.mouse.click(1100, 600)
+  await write(page, '#tellwick-comment', 'Empty')
+  await page.waitForSelector('.twk-preview img')
+  await page.click('[data-twk-focus-id="send"]')
+  await eventually(() => expect(received).toHaveLength(1))
+  expect(JSON.parse(received[0]!).report).toMatchObject({ element: { tag: 'html', text: 'Prices' } })
 })
 
 test('a page with neither pictures nor suggestions sends words', async () => {

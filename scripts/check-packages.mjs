@@ -6,12 +6,12 @@ import { USES } from './set-up/notices.mjs'
 /** Not of types alone, which no release holds. */
 const IMPORT =
   /^(?:import|export) (?!type\b)(?:[^'"]*?\bfrom )?'(?!node:)((?:@[\w.-]+\/)?[a-z][\w.-]*)|\bimport\('(?!node:)((?:@[\w.-]+\/)?[a-z][\w.-]*)/gm
-const ONLY_FOR_TESTS = /\.test\.tsx?$|(^|\/)(test-|pieces|examples\/)/
+const NOT_SHIPPED = /\.test\.tsx?$|(^|\/)(test-|pieces|examples\/|vite\.config)/
 
 // The build would fail on them, too, but only for whoever builds next.
 const files = ['src', 'tellwick'].flatMap(folder =>
   readdirSync(join(PROJECT, folder), { recursive: true })
-    .filter(file => /\.tsx?$/.test(file) && !ONLY_FOR_TESTS.test(file))
+    .filter(file => /\.tsx?$/.test(file) && !NOT_SHIPPED.test(file))
     .map(file => join(folder, file)),
 )
 for (const file of files) {

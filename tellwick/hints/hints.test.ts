@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ElementDescription } from '../picking/describe-element'
 import { createWebStorage } from '../storage'
 import { parseHintCatalog } from './catalog'
@@ -135,4 +135,20 @@ test('asks once a day, keeps what it has, and leaves a service alone that refuse
   clock.now += 24 * 60 * 60 * 1000
   await provider.refresh()
   expect(asked).toHaveLength(4)
+})
+
+test('a host that takes too long is told to stop', async () => {
+  vi.useFakeTimers()
+  let signal: AbortSignal | undefined
+  const fetchHints = (_: string | null, given?: AbortSignal) => {
+    signal = given
+    return new Promise<never>(() => {})
+  }
+  const asked = new HintProvider({ source: { fetchHints } }).refresh()
+  await vi.advanceTimersByTimeAsync(4999)
+  expect(signal?.aborted).toBe(false)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(signal?.aborted).toBe(true)
+  await asked
+  vi.useRealTimers()
 })

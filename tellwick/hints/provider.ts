@@ -9,7 +9,8 @@ export type HintFetchResult =
   | { kind: 'fail'; permanent?: boolean }
 
 export interface HintSource {
-  fetchHints(etag: string | null): Promise<HintFetchResult>
+  /** Nobody waits any more for an answer once `signal` has said so. Not every native host has such signals. */
+  fetchHints(etag: string | null, signal?: AbortSignal): Promise<HintFetchResult>
 }
 
 interface HintProviderOptions {
@@ -90,8 +91,12 @@ export class HintProvider {
     const now = this.now()
     if (this.isRefused || (entry && now - entry.fetchedAt < HINT_TTL_MS)) return
     if (entry?.failedAt != null && now - entry.failedAt < HINT_FAIL_COOLDOWN_MS) return
-    const fail = (): HintFetchResult => ({ kind: 'fail' })
-    const asked = Promise.resolve().then(() => source.fetchHints(entry?.etag ?? null))
+    const waiting = globalThis.AbortController && new AbortController()
+    const fail = (): HintFetchResult => {
+      waiting?.abort()
+      return { kind: 'fail' }
+    }
+    const asked = Promise.resolve().then(() => source.fetchHints(entry?.etag ?? null, waiting?.signal))
     const answer = await withTimeout(asked, HINT_TIMEOUT_MS).catch(fail)
     const fetchedAt = this.now()
     if (answer.kind === 'ok') {

@@ -64,9 +64,16 @@ function visibleText(element: Element): string | null {
   const around = element.closest(`[${PRIVATE_ATTR}]`)
   if (around) return around.getAttribute(PRIVATE_ATTR)
   if (element.querySelector(`[${PRIVATE_ATTR}]`)) return null
+  return textIn(element).replace(/\s+/g, ' ').trim().slice(0, ELEMENT_TEXT_MAX_CHARS) || null
+}
+
+/** What is drawn there, but for the kit itself. */
+function textIn(node: Node): string {
+  if (!isElement(node)) return node.nodeType === Node.TEXT_NODE ? node.textContent! : ''
+  if (isOwnUi(node) || !node.checkVisibility()) return ''
+  if (node.querySelector(`[${OWN_UI_ATTR}]`)) return Array.from(node.childNodes, textIn).join(' ')
   // biome-ignore lint/performance/useDomNodeTextContent: what isn't drawn, nobody has seen
-  const text = 'innerText' in element ? String(element.innerText) : element.textContent
-  return (text ?? '').replace(/\s+/g, ' ').trim().slice(0, ELEMENT_TEXT_MAX_CHARS) || null
+  return 'innerText' in node ? String(node.innerText) : (node.textContent ?? '')
 }
 
 /** Begins at the nearest element that is the only one of its kind. */

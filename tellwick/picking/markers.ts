@@ -13,6 +13,8 @@ export interface Marker {
   at: string
 }
 
+type Area = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
+
 const MARKER_KEY_PREFIX = 'tellwick:markers:'
 const PICKING_MODE_KEY = 'tellwick:picking-mode'
 const MAX_MARKERS_PER_PATH = 50
@@ -23,20 +25,21 @@ const MAX_MARKERS_PER_PATH = 50
  */
 export class MarkerStore {
   constructor(
-    private readonly storage = workingStorage() ?? memoryStorage(),
-    private readonly tab = workingStorage('sessionStorage') ?? memoryStorage(),
+    /** With null, nothing is kept. */
+    private readonly storage: Area | null = workingStorage() ?? memoryStorage(),
+    private readonly tab: Area | null = storage && (workingStorage('sessionStorage') ?? memoryStorage()),
   ) {}
 
-  isPickingActive = () => this.tab.getItem(PICKING_MODE_KEY) === '1'
+  isPickingActive = () => this.tab?.getItem(PICKING_MODE_KEY) === '1'
 
   setPickingActive(isActive: boolean): void {
     if (isActive) write(this.tab, PICKING_MODE_KEY, '1')
-    else this.tab.removeItem(PICKING_MODE_KEY)
+    else this.tab?.removeItem(PICKING_MODE_KEY)
   }
 
   list(path: string): Marker[] {
     try {
-      const stored: unknown = JSON.parse(this.storage.getItem(MARKER_KEY_PREFIX + path) ?? '[]')
+      const stored: unknown = JSON.parse(this.storage?.getItem(MARKER_KEY_PREFIX + path) ?? '[]')
       return Array.isArray(stored) ? stored.filter(isMarker) : []
     } catch {
       return []
@@ -65,7 +68,7 @@ export class MarkerStore {
   }
 
   clear(path: string): void {
-    this.storage.removeItem(MARKER_KEY_PREFIX + path)
+    this.storage?.removeItem(MARKER_KEY_PREFIX + path)
   }
 
   private keep(path: string, markers: Marker[]): Marker[] {
@@ -74,9 +77,9 @@ export class MarkerStore {
   }
 }
 
-function write(area: Pick<Storage, 'setItem'>, key: string, value: string): void {
+function write(area: Area | null, key: string, value: string): void {
   try {
-    area.setItem(key, value)
+    area?.setItem(key, value)
   } catch {
     // Full: it lasts as long as the page.
   }

@@ -1,4 +1,5 @@
 import type { Point } from '../report/report'
+import { isOwnUi } from './describe-element'
 
 const PICK_TARGET_SNAP_PX = 24
 
@@ -6,7 +7,7 @@ const PICK_TARGET_SNAP_PX = 24
 export function resolvePickTarget(target: Element, point: Point): Element {
   const own = boxOf(target)
   const children = [...target.children].flatMap(child => {
-    const box = boxOf(child)
+    const box = isOwnUi(child) ? null : boxOf(child)
     return box ? [{ child, area: areaOf(box), distance: distanceTo(box, point) }] : []
   })
   const hit = smallest(

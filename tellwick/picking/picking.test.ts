@@ -47,3 +47,11 @@ test('markers stay with their page, the last fifty of them', () => {
   area.setItem('tellwick:markers:/', '[{"id":"a","x":1},null,{"id":"b","x":1,"y":1}]')
   expect(store.list('/').map(({ id }) => id)).toEqual(['b'])
 })
+
+test('without a storage, there are no markers, and nothing fails', () => {
+  const store = new MarkerStore(null)
+  store.setPickingActive(true)
+  store.upsert('/', { id: 'a', x: 0, y: 0, selector: null, comment: '', status: 'done', at: '' })
+  store.clear('/')
+  expect([store.isPickingActive(), store.list('/')]).toEqual([false, []])
+})
