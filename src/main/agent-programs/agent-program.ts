@@ -28,9 +28,9 @@ export interface AgentProgram {
   piecesOf(text: string, hasCursor: boolean | null): readonly TextPiece[]
   /**
    * What sends a text behind the answer that it writes, while Enter would cut that off. Null while it wouldn't, undefined while
-   * the screen doesn't tell.
+   * the screen doesn't tell. `title` is its terminal's.
    */
-  queueKey?(screen: TerminalScreen): string | null | undefined
+  queueKey?(screen: TerminalScreen, title: string | undefined): string | null | undefined
   /** Of a text with several lines, only the first one is read. */
   readsFirstLine?: true
   /** The messages to it that its screen shows, the latest one last. There may be other texts among them. */

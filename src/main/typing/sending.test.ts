@@ -165,16 +165,21 @@ test('an Enter for a text that was left unsent answers no question that has come
 })
 
 test.each([
-  ['one line', 'Next'],
-  ['a text that covers the keys', Array.from({ length: 25 }, (_, index) => `Point ${index + 1}`).join('\n')],
-])('Codex queues %s behind the answer that it writes', async (_, text) => {
+  ['one line', 'Next', false],
+  [
+    'a text that covers the keys',
+    Array.from({ length: 25 }, (_, index) => `Point ${index + 1}`).join('\n'),
+    false,
+  ],
+  ['one line, though only its title tells,', 'Next', true],
+])('Codex queues %s behind the answer that it writes', async (_, text, isFormer) => {
   const { service, hands, mirror, openAgent } = startService()
   const { id, heard, tell } = await openAgent(
     'codex',
-    'await agent.message(); hear(await agent.work(told(), { writes: true })); hear(await agent.message())',
+    `await agent.message(); hear(await agent.work(told(), { writes: true, isFormer: ${isFormer} })); hear(await agent.message())`,
   )
   await service.work.sendInput(id, { text: 'Go on' })
-  await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
+  await eventually(() => expect(hands.typing.seemsToWriteAnswer(id)).toBe(true))
   expect(await hands.typing.typeForClient(id, { text, queues: true })).toBe(true)
   expect(heard()).toEqual([])
   tell()

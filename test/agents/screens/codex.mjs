@@ -3,8 +3,8 @@
 // idle        "›" in the first column, then the draft, long drafts on indented rows. An empty composer shows a dim
 //             placeholder. It has the cursor. Below: a row with the model and what is left of the context.
 // busy        "Working" with the time and "esc to interrupt" in brackets, above the composer
-// answering   while it writes an answer, only the last row says "esc to interrupt". An Enter cuts that answer off; Tab sends
-//             the draft after it.
+// answering   while it writes an answer, only the last row says "esc to interrupt", and in former versions only the title
+//             tells. An Enter cuts that answer off; Tab sends the draft after it.
 // question    in place of the composer: how many questions there are, the question, a numbered menu with the
 //             descriptions beside the options, key hints that name "esc to interrupt" as well
 // permission  in place of the composer: "Would you like to run …", the command, a numbered menu, a key hint
@@ -38,10 +38,10 @@ export function idle(width, state = {}) {
 
 /**
  * @param {number} width
- * @param {ComposerState & { seconds?: number, writes?: boolean }} [state]
+ * @param {ComposerState & { seconds?: number, writes?: boolean, isFormer?: boolean }} [state]
  */
-export function busy(width, { seconds = 3, writes = false, ...input } = {}) {
-  if (writes) return answering(width, input)
+export function busy(width, { seconds = 3, writes = false, isFormer = false, ...input } = {}) {
+  if (writes) return isFormer ? idle(width, input) : answering(width, input)
   return screen([
     `• ${bold('Working')} ${dim(`(${seconds}s • esc to interrupt)`)}`,
     ...composer(width, input),

@@ -1,12 +1,13 @@
 import { codexBuiltins } from '../../../shared/conversation/builtin-commands'
 import type { TextPiece } from '../agent-program'
-import { codexLastRows, isCodexAskHint } from '../screen/busy'
+import { codexLastRows, isBusyRow, isCodexAskHint } from '../screen/busy'
 import { type InputBoxReading, isInputBoxRule } from '../screen/input-box'
 import { endsInPanelKeys } from '../screen/key-hints'
 import { screenRows } from '../screen/rows'
 import type { ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
 import { asPaste, withoutList } from '../text-pieces'
+import { stateInTitle } from './title'
 
 export const CODEX_PROMPT_GLYPH = '›'
 /** In place of the prompt while commands are run. */
@@ -17,7 +18,7 @@ const COMMAND = /^\/([a-z][\w:-]*)(?=\s|$)/
 
 /** Says that something is looked for in earlier messages, by what is typed now. */
 const SEARCH = /^\s*reverse-i-search:/
-/** Among the keys while it writes an answer. While it does something else, the key stands beside the time. */
+/** Among the keys while it writes an answer, since version 0.173.0. While it does something else, the key stands beside the time. */
 const WRITES_ANSWER = /\besc to interrupt\b/
 const QUEUE_KEY = '\t'
 
@@ -73,10 +74,12 @@ export function hasCursorInCodexComposer(screen: TerminalScreen): boolean {
 }
 
 /** At rest, the key sends a text as well. */
-export function codexQueueKey(screen: TerminalScreen): string | null | undefined {
+export function codexQueueKey(screen: TerminalScreen, title = ''): string | null | undefined {
   // A long text covers the keys.
   if (readCodexInput(screen)?.clipped) return undefined
-  return codexLastRows(screenRows(screen)).some(row => WRITES_ANSWER.test(row)) ? QUEUE_KEY : null
+  const rows = screenRows(screen)
+  const writes = stateInTitle(title) === 'working' && !rows.some(isBusyRow)
+  return writes || codexLastRows(rows).some(row => WRITES_ANSWER.test(row)) ? QUEUE_KEY : null
 }
 
 /** A command is one only at the very start, and so would be a path. */

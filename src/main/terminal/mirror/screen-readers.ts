@@ -20,6 +20,11 @@ import { showsContinuationPrompt, standsAtPrompt } from '../../agent-programs/sh
 export abstract class ScreenReaders {
   protected abstract screenOf(id: string): TerminalScreen | undefined
 
+  /** The window title that the program set last. */
+  title(_id: string): string | undefined {
+    return undefined
+  }
+
   /** Whether the program there has had its cursor in an agent's input box. */
   protected isCursorTelling(_id: string): boolean {
     return false
@@ -79,7 +84,7 @@ export abstract class ScreenReaders {
   /** As `AgentProgram.queueKey`. */
   queueKey(id: string, agent: AgentKind): string | null | undefined {
     const { queueKey } = AGENT_PROGRAMS[agent]
-    return queueKey ? this.read(id, queueKey, undefined) : null
+    return queueKey ? this.read(id, screen => queueKey(screen, this.title(id)), undefined) : null
   }
 
   /** As `openedTitle`. Dialogs stand over a side column, too. */

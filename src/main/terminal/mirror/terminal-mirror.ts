@@ -271,8 +271,7 @@ export class TerminalMirror extends ScreenReaders {
     return terminal ? wheelReports(terminal, rows) : ''
   }
 
-  /** The window title that the program set last. */
-  title(id: string): string | undefined {
+  override title(id: string): string | undefined {
     return this.mirrors.get(id)?.title
   }
 
