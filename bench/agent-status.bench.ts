@@ -30,6 +30,8 @@ export default async function agentStatus(): Promise<Measurement[]> {
     ids: () => mirror.ids(),
     hasExited: (id: string) => mirror.hasExited(id),
     lastOutputAt: (id: string) => mirror.lastOutputAt(id),
+    typedAt: (id: string) => host.typedAt(id),
+    awaitsMessage: (id: string) => mirror.awaitsMessage(id),
     screenStatus: (id: string) => {
       readings.count++
       return mirror.screenStatus(id)

@@ -62,6 +62,7 @@ export default async function chats(): Promise<Measurement[]> {
     inFront: () => Promise.reject(new Error('Nobody types here')),
     readerOnceStarted: () => Promise.reject(new Error('Nobody types here')),
     ownState: () => null,
+    restsSince: () => 0,
     isShellInFront: () => false,
     keeper: new Drafts(join(folder, 'drafts.json')),
     resolveAlias: () => undefined,

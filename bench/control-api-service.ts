@@ -21,8 +21,9 @@ export function startControlApi(folder: string, count: number) {
   const ids = Array.from({ length: count }, (_, index) => `session-${index}`)
   const sessions = ids.map(id => ({ id, name: id, cwd: folder, type: 'regular' as const }))
   store.set('workspaces', [{ id: 'w', name: 'Project', path: folder, createdAt: 0, sessions }])
+  const screens = Object.assign(mirror, { typedAt: (id: string) => host.typedAt(id) })
   const activities = new AgentActivities({
-    screens: () => mirror,
+    screens: () => screens,
     ownState: () => null,
     told: () => null,
     isShellInFront: () => false,
@@ -41,6 +42,7 @@ export function startControlApi(folder: string, count: number) {
     ...shared,
     startCommands: { aliasesLoaded: async () => {}, opensInChat: () => false, startsAgent: () => false },
     watchCodexStart() {},
+    restsSince: id => activities.restsSince(id),
     pendingInput: () => ({ text: '', uncertain: false }),
     noteApiInput() {},
   })

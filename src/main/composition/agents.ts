@@ -129,13 +129,15 @@ export function composeFirstCommands({
   store,
   agents,
   terminals,
+  status,
   hands,
-}: Pick<Services, 'store' | 'agents' | 'terminals' | 'hands'>): void {
+}: Pick<Services, 'store' | 'agents' | 'terminals' | 'status' | 'hands'>): void {
   const commands = new FirstCommands({
     store,
     agents,
     terminals: terminals.host,
     mirror: terminals.mirror,
+    restsSince: id => status.activities.restsSince(id),
     inFront: hands.inFront.read,
     inTypingLane: hands.typing.inTypingLane,
   })

@@ -63,6 +63,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
     inFront: hands.inFront.read,
     readerOnceStarted: hands.starts.readerOnceStarted,
     ownState: id => status.activities.ownState(id),
+    restsSince: id => status.activities.restsSince(id),
     isShellInFront: id => status.activities.isShellInFront(id),
     inputRefusal: remote.inputRefusal,
     reachesHost: remote.reachesHost,

@@ -118,6 +118,7 @@ export function compose(
     agents,
     terminals,
     remote,
+    status,
     organisation,
     chats: () => chats,
   })
@@ -140,7 +141,7 @@ export function compose(
     crons: () => crons,
     forgetSession: forget,
   })
-  composeFirstCommands({ store, agents, terminals, hands })
+  composeFirstCommands({ store, agents, terminals, status, hands })
   const chats = composeChats({
     app,
     desktop,

@@ -7,7 +7,10 @@ import { startCommandReader } from './agents'
 import type { Services } from './services'
 
 interface HandsNeeds
-  extends Pick<Services, 'app' | 'store' | 'messages' | 'agents' | 'terminals' | 'remote' | 'organisation'> {
+  extends Pick<
+    Services,
+    'app' | 'store' | 'messages' | 'agents' | 'terminals' | 'remote' | 'status' | 'organisation'
+  > {
   chats(): ConversationService
 }
 
@@ -19,6 +22,7 @@ export function composeHands({
   agents,
   terminals,
   remote,
+  status,
   organisation,
   chats,
 }: HandsNeeds): Pick<Services, 'hands' | 'apiInputs'> {
@@ -34,6 +38,7 @@ export function composeHands({
     startCommands: startCommandReader(agents),
     newSessionHosts: remote.newSessionHosts,
     watchCodexStart: agents.captures.startCodexCapture,
+    restsSince: id => status.activities.restsSince(id),
     pendingInput: id => agents.tracker.getPendingInput(id),
     noteApiInput: (id, text, { caller, client }, at) => {
       apiInputs.note(id, text, { callerId: caller, callerName: nameOf(caller), client }, at)

@@ -168,7 +168,7 @@ function backgroundState(
   id: string,
 ): BackgroundState {
   if (!mirror.has(id)) return { kind: 'gone' }
-  const idle = { kind: 'idle', since: mirror.lastOutputAt(id) } as const
+  const idle = { kind: 'idle', since: status.activities.restsSince(id) } as const
   if (mirror.hasExited(id)) return idle
   const { state, question } = status.activities.read(id)
   if (state === 'working') return { kind: 'working' }

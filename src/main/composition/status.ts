@@ -165,6 +165,8 @@ function createActivities(
     ids: () => terminals().mirror.ids(),
     hasExited: id => terminals().mirror.hasExited(id),
     lastOutputAt: id => terminals().mirror.lastOutputAt(id),
+    typedAt: id => terminals().host.typedAt(id),
+    awaitsMessage: id => terminals().mirror.awaitsMessage(id),
     screenStatus: id => inWordsOfCard(terminals().mirror, id, chats().agentOf(id) ?? 'claude'),
   }
   return new AgentActivities({

@@ -38,7 +38,9 @@ test('the first who works in a session marks it, and looking leaves no mark', as
 
 test('sessions and workspaces are found by what they are', () => {
   const activity = vi.fn(() => ({ state: 'waiting' as const }))
-  const { service, store } = startService({ activities: { read: activity, ownState: () => null } })
+  const { service, store } = startService({
+    activities: { read: activity, ownState: () => null, restsSince: () => 0 },
+  })
   const [session] = workspace('a').sessions
   store.set('workspaces', [
     workspace('a', { sessions: [{ ...session!, role: 'lead', tags: ['Urgent'] }], isHome: true }),

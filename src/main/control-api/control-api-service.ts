@@ -41,7 +41,7 @@ export interface ControlApiServiceDependencies {
   terminals: TerminalManager
   mirror: TerminalMirror
   /** What the agent in each terminal does. */
-  activities: Pick<AgentActivities, 'read' | 'ownState'>
+  activities: Pick<AgentActivities, 'read' | 'ownState' | 'restsSince'>
   relations: SessionRelations
   sessionFolders: SessionFolders
   inbox: InboxStore

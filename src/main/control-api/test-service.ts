@@ -53,8 +53,9 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     title: id => mirror.title(id),
     onChanged: () => {},
   })
+  const screens = Object.assign(mirror, { typedAt: (id: string) => host.typedAt(id) })
   const activities = new AgentActivities({
-    screens: () => mirror,
+    screens: () => screens,
     ownState: id => programsInFront.ownState(id),
     told: () => null,
     isShellInFront: id => programsInFront.isShell(id) === true,
@@ -82,6 +83,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
       startsAgent,
     },
     watchCodexStart: vi.fn(),
+    restsSince: id => activities.restsSince(id),
     pendingInput: id => tracker.getPendingInput(id),
     noteApiInput: (id, text, { caller, client }, at) =>
       inputs.note(id, text, { callerId: caller, client }, at),

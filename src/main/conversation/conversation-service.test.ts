@@ -55,6 +55,27 @@ test('messages to a working agent go out one after the other', async () => {
   expect(await chats.getConversation(id)).toMatchObject({ queued: [], unsent: [] })
 })
 
+test('an agent that draws stars for as long as it rests keeps nobody waiting', async () => {
+  const { service, chats, agentCommand, mirror, link } = startChats()
+  const stars = String.raw`setInterval(() => process.stdout.write('\x1b7\x1b[1;70H' + '⠁⠂⠄'[Date.now() % 3] + '\x1b8'), 50)`
+  const { command, heard, tell } = agentCommand('codex', `${stars}; ${WORKING}`)
+  const { session, promptSent } = await service.work.openSession({
+    workspaceId: 'w',
+    command,
+    prompt: 'first',
+    client: 'me',
+  })
+  expect(promptSent).toBe(true)
+  const { id } = session
+  link(id, { cliToolName: 'codex' })
+  chats.subscribe(id)
+  await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
+  expect(await chats.send(id, 'second')).toEqual({ status: 'queued' })
+  tell()
+  await eventually(() => expect(heard()).toEqual(['first', 'second']))
+  expect(await service.screens.waitForIdle(id, { timeoutMs: 5000 })).toMatchObject({ timedOut: false })
+})
+
 test.each(['agy', 'opencode'] as const)(
   'what %s asks is read in the chat, and answered in the terminal',
   async agent => {

@@ -54,6 +54,8 @@ export interface ConversationDependencies {
   readerOnceStarted(id: string, forAgent: boolean): Promise<InFront>
   /** What the agent says of itself; null while it says nothing. */
   ownState(id: string): OwnState['state'] | null
+  /** Since when nothing goes on there, in milliseconds since the epoch. */
+  restsSince(id: string): number
   /** The agent has ended, whatever its screen still shows. */
   isShellInFront(id: string): boolean
   /** Why nothing may be typed into the session now, as a sentence. */

@@ -61,6 +61,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     inFront: hands.inFront.read,
     readerOnceStarted: hands.starts.readerOnceStarted,
     ownState: id => activities.ownState(id),
+    restsSince: id => activities.restsSince(id),
     isShellInFront: id => activities.isShellInFront(id),
     resolveAlias: () => undefined,
     openFork: input => {

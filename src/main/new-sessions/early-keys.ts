@@ -18,7 +18,7 @@ const READING_MS = 600
 const BACK_AT_PROMPT_MS = 1000
 /** A digit, or no character at all. */
 const MENU_KEY = /^(?:\d|[\0-\x1f].*)$/s
-/** An agent that takes pastes and prints nothing for so long shows something that we don't know. */
+/** An agent that takes pastes and rests for so long shows something that we don't know. */
 const QUIET_MS = 2000
 
 export interface EarlyKeysDependencies {
@@ -32,8 +32,9 @@ export interface EarlyKeysDependencies {
     | 'hasCursorInBox'
     | 'showsAwaitingInput'
     | 'hasExited'
-    | 'lastOutputAt'
   >
+  /** As `AgentActivities.restsSince`. */
+  restsSince(terminalId: string): number
   inFront: InFrontReader['read']
   inTypingLane: Typing['inTypingLane']
 }
@@ -157,8 +158,8 @@ export class EarlyKeys {
   }
 
   private showsUnknown(): boolean {
-    const { mirror } = this.deps
-    const isQuiet = Date.now() - mirror.lastOutputAt(this.id) >= QUIET_MS
+    const { mirror, restsSince } = this.deps
+    const isQuiet = Date.now() - restsSince(this.id) >= QUIET_MS
     // Some clear the screen long before they draw anything.
     const isDrawn = mirror.screen(this.id).length > 0
     return isQuiet && isDrawn && mirror.bracketedPaste(this.id) && !mirror.showsAwaitingInput(this.id)

@@ -18,7 +18,7 @@ const UP = '\x1b[A'
 
 /** A session whose shell has just been started for it, with a person at its keyboard. */
 async function begin(record: Partial<TerminalSession>, startFile = '') {
-  const { hands, store, folder, host, mirror } = started
+  const { hands, activities, store, folder, host, mirror } = started
   appendFileSync(join(homedir(), '.bash_profile'), `${startFile}\n`)
   const agents = createAgentServices({
     store,
@@ -37,6 +37,7 @@ async function begin(record: Partial<TerminalSession>, startFile = '') {
     agents,
     terminals: host,
     mirror,
+    restsSince: id => activities.restsSince(id),
     inFront: hands.inFront.read,
     inTypingLane: hands.typing.inTypingLane,
   })

@@ -27,6 +27,8 @@ export interface HandsDependencies extends Connections {
   /** Missing where sessions run on this machine only. */
   newSessionHosts?: RemoteSessionHosts
   watchCodexStart(sessionId: string, baseCommand: string): void
+  /** As `AgentActivities.restsSince`. */
+  restsSince(terminalId: string): number
   pendingInput: PendingInputReader
   noteApiInput: NoteApiInput
   /** What part of the usual waits is taken: agents' stand-ins are quicker than the agents. */

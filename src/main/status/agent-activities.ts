@@ -9,13 +9,20 @@ export interface Screens {
   hasExited(id: string): boolean
   lastOutputAt(id: string): number
   screenStatus(id: string): ScreenStatus
+  typedAt(id: string): number
+  /** The cursor stands in an agent's input box. */
+  awaitsMessage(id: string): boolean
 }
 
 /** What the last looks at a screen have shown, in milliseconds since the epoch. */
-type Seen = Pick<AgentSigns, 'workSeenAt' | 'questionSeenAt' | 'atRestSince'>
+interface Seen extends Pick<AgentSigns, 'workSeenAt' | 'questionSeenAt' | 'atRestSince'> {
+  lookedAt: number
+}
 
 /** An agent may say for a moment that it rests, and go on. */
 const REST_MS = 500
+/** Whoever waits for an agent looks at least so often. What happened between two looks further apart isn't known. */
+const WATCHED_MS = 1500
 
 /** What the agent in each terminal does. */
 export class AgentActivities {
@@ -45,9 +52,10 @@ export class AgentActivities {
     const { told, isShellInFront, lastTurnError, subAgentsWork } = this.deps
     const screens = this.deps.screens()
     if (this.isOver(id)) return { state: 'idle' }
+    const own = this.deps.ownState(id)
     const signs = {
-      ...this.look(id),
-      says: this.ownState(id),
+      ...this.look(id, own),
+      says: this.heldState(id, own),
       told: told(id),
       lastOutputAt: screens.lastOutputAt(id),
       isShellInFront: () => isShellInFront(id),
@@ -59,7 +67,25 @@ export class AgentActivities {
 
   /** What the agent says that it does; null while it says nothing. */
   ownState(id: string): OwnState['state'] | null {
-    const told = this.deps.ownState(id)
+    return this.heldState(id, this.deps.ownState(id))
+  }
+
+  /**
+   * Since when nothing goes on in a terminal. Some agents draw something for as long as they rest, so their silence counts only
+   * where neither their input box nor they themselves tell.
+   */
+  restsSince(id: string): number {
+    const screens = this.deps.screens()
+    const own = this.deps.ownState(id)
+    const { atRestSince } = this.look(id, own)
+    const saidSince = own?.state === 'idle' ? own.since : null
+    const lastOutputAt = screens.lastOutputAt(id)
+    const toldSince = (screens.awaitsMessage(id) ? atRestSince : saidSince) ?? lastOutputAt
+    // It may have yet to take up what it was just told.
+    return Math.min(Math.max(toldSince, screens.typedAt(id)), lastOutputAt)
+  }
+
+  private heldState(id: string, told: OwnState | null | undefined): OwnState['state'] | null {
     const before = this.said.get(id) ?? null
     if (told === undefined) return before
     const restedFor = told?.state === 'idle' ? this.now() - told.since : REST_MS
@@ -102,16 +128,20 @@ export class AgentActivities {
     return busy && hasInputBox === true
   }
 
-  private look(id: string): Seen & { screen: ScreenStatus } {
+  private look(id: string, own: OwnState | null | undefined): Seen & { screen: ScreenStatus } {
     const screen = this.deps.screens().screenStatus(id)
     const before = this.seen.get(id)
     const now = this.now()
+    const lastOutputAt = this.deps.screens().lastOutputAt(id)
+    const isWatched = before && (lastOutputAt <= before.lookedAt || now - before.lookedAt <= WATCHED_MS)
     // Nothing has changed since the last output. Where the clock was set back, it begins anew.
-    const restsSince = Math.min(before?.atRestSince ?? this.deps.screens().lastOutputAt(id), now)
+    const restsSince = Math.min((isWatched && before.atRestSince) || lastOutputAt, now)
     const seen = {
+      lookedAt: now,
       workSeenAt: screen.busy ? now : (before?.workSeenAt ?? 0),
       questionSeenAt: screen.question === null ? (before?.questionSeenAt ?? 0) : now,
-      atRestSince: isAtRest(screen) ? restsSince : null,
+      // While it writes an answer, only the agent itself may tell.
+      atRestSince: isAtRest(screen) && own?.state !== 'working' ? restsSince : null,
     }
     this.seen.set(id, seen)
     return { screen, ...seen }

@@ -125,6 +125,9 @@ describe('the dots', () => {
   })
 })
 
+/** Nobody types there. */
+const UNTYPED = { typedAt: () => 0, awaitsMessage: () => false }
+
 test('what an agent does is told from its screen, also after the clock was set back', () => {
   let now = 10_000
   let busy = true
@@ -134,6 +137,7 @@ test('what an agent does is told from its screen, also after the clock was set b
         ids: () => ['a'],
         hasExited: () => false,
         lastOutputAt: () => now,
+        ...UNTYPED,
         screenStatus: () => ({ busy, question: null }),
       }),
       ownState: () => null,
@@ -160,6 +164,7 @@ test('an agent that says for a moment that it rests works on', () => {
         ids: () => ['a'],
         hasExited: () => false,
         lastOutputAt: () => now,
+        ...UNTYPED,
         screenStatus: () => ({ busy: false, question: null }),
       }),
       ownState: () => says,
@@ -201,6 +206,7 @@ test.each<[AgentActivity['state'], ScreenStatus]>([
       ids: () => ['a'],
       hasExited: () => false,
       lastOutputAt: () => 0,
+      ...UNTYPED,
       screenStatus: () => screenStatus,
     }),
     ownState: () => ({ state: 'waiting', since: 0 }),
@@ -224,6 +230,7 @@ test('a question that a hook repeats while it stands there no longer waits once 
         ids: () => ['a'],
         hasExited: () => false,
         lastOutputAt: () => lastOutputAt,
+        ...UNTYPED,
         screenStatus: () => ({ busy: false, question }),
       }),
       ownState: () => null,
@@ -315,7 +322,13 @@ test('nothing is read for a session that was closed while its agent seemed to wa
   vi.useFakeTimers()
   let ids = ['a', 'b']
   const screenStatus = vi.fn(() => ({ busy: false, question: null }))
-  const screens = { ids: () => ids, hasExited: () => false, lastOutputAt: () => 0, screenStatus }
+  const screens = {
+    ids: () => ids,
+    hasExited: () => false,
+    lastOutputAt: () => 0,
+    ...UNTYPED,
+    screenStatus,
+  }
   const read = vi.fn(
     async () => new Map(ids.map(id => [id, { reader: 'claude' as const, pid: process.pid, startedAt: 0 }])),
   )

@@ -173,7 +173,7 @@ test.each([
   ],
   ['one line, though only its title tells,', 'Next', true],
 ])('Codex queues %s behind the answer that it writes', async (_, text, isFormer) => {
-  const { service, hands, mirror, openAgent } = startService()
+  const { service, hands, openAgent } = startService()
   const { id, heard, tell } = await openAgent(
     'codex',
     `await agent.message(); hear(await agent.work(told(), { writes: true, isFormer: ${isFormer} })); hear(await agent.message())`,

@@ -11,7 +11,7 @@ export const PTY_START_TIMEOUT_MS = 15_000
  */
 export const CLIENT_START_MS = 38_000
 const STARTUP_MIN_MS = 1500
-/** A program without output for so long has started. */
+/** A program that rests for so long has started. */
 const STARTUP_QUIET_MS = 2000
 const STARTUP_TIMEOUT_MS = 60_000
 /** An agent that isn't there so long after its terminal was started is no longer waited for. */
@@ -22,10 +22,9 @@ const POLL_MS = 200
 
 interface TerminalStartsDependencies {
   terminals: Pick<TerminalManager, 'events' | 'hasTerminal'>
-  mirror: Pick<
-    TerminalMirror,
-    'inputBox' | 'inputLine' | 'hasExited' | 'lastOutputAt' | 'showsBusy' | 'showsAwaitingInput'
-  >
+  mirror: Pick<TerminalMirror, 'inputBox' | 'inputLine' | 'hasExited' | 'showsBusy' | 'showsAwaitingInput'>
+  /** As `AgentActivities.restsSince`. */
+  restsSince(terminalId: string): number
   inFront: InFrontReader
   inputRefusal?: ((terminalId: string) => string | null) | undefined
   pace?: number | undefined
@@ -99,7 +98,7 @@ export class TerminalStarts {
     sessionId: string,
     { command, startsAgent, isRemote, timeoutMs = STARTUP_TIMEOUT_MS }: ExpectedStart,
   ): Promise<'ready' | 'ended' | 'slow'> {
-    const { terminals, mirror, inFront, pace = 1 } = this.deps
+    const { terminals, mirror, inFront, restsSince, pace = 1 } = this.deps
     const deadline = Date.now() + timeoutMs * pace
     await sleep(STARTUP_MIN_MS * pace)
     let programSeenAt = 0
@@ -114,7 +113,7 @@ export class TerminalStarts {
         return 'ended'
       const asks = awaitsAnswer(mirror.inputLine(sessionId).before)
       const isThere = startsAgent ? agent !== null : command || isRemote ? !isShell && !asks : isAtPrompt
-      const isQuiet = now - Math.max(mirror.lastOutputAt(sessionId), programSeenAt) >= STARTUP_QUIET_MS * pace
+      const isQuiet = now - Math.max(restsSince(sessionId), programSeenAt) >= STARTUP_QUIET_MS * pace
       // An agent that has drawn neither its input box nor a question yet is quiet because it still loads.
       const isDrawn =
         !agent || mirror.inputBox(sessionId, agent) !== null || mirror.showsAwaitingInput(sessionId)

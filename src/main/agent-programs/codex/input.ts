@@ -12,7 +12,7 @@ import { stateInTitle } from './title'
 export const CODEX_PROMPT_GLYPH = '›'
 /** In place of the prompt while commands are run. */
 const SHELL_GLYPH = '!'
-/** Dots that drift through an empty composer after the start. */
+/** Dots that drift through an empty composer and beside it, after the start or for as long as it is empty. */
 const DRIFTING_DOT = /^[\u2801-\u28ff]$/
 const COMMAND = /^\/([a-z][\w:-]*)(?=\s|$)/
 
@@ -97,7 +97,9 @@ function isCommand(text: string): boolean {
 /** The composer's first row, if the cursor stands in that or in a further one. */
 function rowWithCursor(screen: TerminalScreen, lines: readonly ScreenLine[]): ScreenLine | undefined {
   if (screen.isCursorHidden()) return undefined
-  const row = lines.findLast((line, index) => index <= screen.cursorRow() && !isBlank(line.text(0, 2)))
+  const row = lines.findLast(
+    (line, index) => index <= screen.cursorRow() && ![...line.text(0, 2)].every(isEmpty),
+  )
   return row && [CODEX_PROMPT_GLYPH, SHELL_GLYPH].includes(row.text(0, 1)) ? row : undefined
 }
 

@@ -5,13 +5,13 @@ import type { TerminalManager } from '../../terminal/terminal-manager'
 
 export type SessionState = SessionPeek['state']
 
-/** Without output for so long, a session counts as quiet. */
+/** At rest for so long, a session counts as quiet. */
 export const DEFAULT_QUIET_MS = 1500
 
 interface SessionStatesDependencies {
   terminals: Pick<TerminalManager, 'hasTerminal'>
-  mirror: Pick<TerminalMirror, 'hasExited' | 'lastOutputAt' | 'asksYesOrNo'>
-  activities: Pick<AgentActivities, 'read' | 'ownState'>
+  mirror: Pick<TerminalMirror, 'hasExited' | 'asksYesOrNo'>
+  activities: Pick<AgentActivities, 'read' | 'ownState' | 'restsSince'>
 }
 
 /** What goes on in a session, for those who wait for it. */
@@ -32,7 +32,7 @@ export class SessionStates {
     if (!terminals.hasTerminal(sessionId)) return 'starting'
     // Something may blink beside a question for as long as it waits.
     const isQuiet =
-      Date.now() - mirror.lastOutputAt(sessionId) >= quietMs || activities.ownState(sessionId) === 'waiting'
+      Date.now() - activities.restsSince(sessionId) >= quietMs || activities.ownState(sessionId) === 'waiting'
     return isQuiet && !isWorking ? 'idle' : 'busy'
   }
 }

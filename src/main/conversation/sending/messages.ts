@@ -43,7 +43,7 @@ const RETRY_RECHECK_MS = 250
 interface MessagesDependencies
   extends Pick<
     ConversationDependencies,
-    'session' | 'mirror' | 'terminals' | 'readerOnceStarted' | 'inputRefusal' | 'pace'
+    'session' | 'mirror' | 'terminals' | 'readerOnceStarted' | 'restsSince' | 'inputRefusal' | 'pace'
   > {
   agents: AgentTerminals
   watches: Watches
@@ -127,13 +127,12 @@ export class Messages {
   /** Types the next waiting message if the agent's turn is over. */
   async drain(sessionId: string): Promise<void> {
     if (this.hasStopped) return
-    const { agents, watches, mirror, pace = 1 } = this.deps
+    const { agents, watches, restsSince, pace = 1 } = this.deps
     const watch = watches.find(sessionId)
     if (!watch || watch.queue.length === 0 || watch.sending) return
     if (this.whyGone(sessionId)) return this.giveBack(sessionId, watch)
     if (this.whyAway(sessionId)) return
-    if (watch.working || watch.prompt || Date.now() - mirror.lastOutputAt(sessionId) < QUEUE_QUIET_MS * pace)
-      return
+    if (watch.working || watch.prompt || Date.now() - restsSince(sessionId) < QUEUE_QUIET_MS * pace) return
     if (agents.isLaneBusy(sessionId)) return
     await agents.inSendingLane(sessionId, () => this.sendNextInLane(sessionId))
   }

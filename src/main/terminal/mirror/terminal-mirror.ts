@@ -247,6 +247,11 @@ export class TerminalMirror extends ScreenReaders {
     return mirror.status
   }
 
+  /** The cursor stands in an agent's input box, whichever agent's it is. */
+  awaitsMessage(id: string): boolean {
+    return AGENT_KINDS.some(agent => this.hasCursorInBox(id, agent))
+  }
+
   bracketedPaste(id: string): boolean {
     return this.mirrors.get(id)?.terminal.modes.bracketedPasteMode ?? false
   }
@@ -306,7 +311,7 @@ export class TerminalMirror extends ScreenReaders {
   private noteCursor(id: string): void {
     const mirror = this.mirrors.get(id)
     if (!mirror || mirror.cursorTells || mirror.feed.isBehind) return
-    mirror.cursorTells = AGENT_KINDS.some(agent => this.hasCursorInBox(id, agent))
+    mirror.cursorTells = this.awaitsMessage(id)
   }
 
   private created(id: string, size: TerminalSize): void {
