@@ -263,6 +263,26 @@ test('Enter starts a new shell where one has ended, also in a page that came lat
   await shows(`at-prompt> pwd\n${home}\nat-prompt>`)
 })
 
+test('Shift+Enter begins a line for an agent only, and ↑ and Enter start it again', async () => {
+  await page.keyboard.type('echo $((6 * 7))')
+  await press('Enter', 'Shift')
+  await shows('42\nat-prompt>')
+  await page.keyboard.type('claude\n')
+  await shows('? for shortcuts')
+  await page.keyboard.type('One')
+  await press('Enter', 'Shift')
+  await page.keyboard.type('two\n')
+  await shows('You said: One\n  two')
+
+  const startedWith = async () => (await screen()).match(/(?<=--session-id )[\da-f-]{36}/g) ?? []
+  await page.keyboard.type('/exit\n')
+  await app.until(async () => (await screen()).endsWith('at-prompt>'), 'the prompt')
+  await page.keyboard.press('ArrowUp')
+  await app.until(async () => (await startedWith()).length === 2, 'the command from before')
+  await page.keyboard.press('Enter')
+  await app.until(async () => new Set(await startedWith()).size === 2, 'another conversation')
+})
+
 test('a full-screen program fits its view after each change, and a resumed agent is let in', async () => {
   writeFileSync(join(home, 'long'), Array.from({ length: 500 }, (_, line) => `line ${line + 1}`).join('\n'))
   await page.keyboard.type('less long\n')

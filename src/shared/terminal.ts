@@ -10,6 +10,9 @@ export interface TerminalSize {
   rows: number
 }
 
+/** Shift+Enter, by the code that programs know it by. Who reads it decides what they get. */
+export const SHIFT_ENTER = '\x1b[13;2u'
+
 /** What a window view gets when it attaches to a terminal. */
 export interface TerminalAttachResult {
   /** False only for the attach that started the shell. */

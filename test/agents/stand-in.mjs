@@ -65,7 +65,7 @@ const ESCAPE_MS = Number(process.env.ORVANE_AGENT_ESCAPE_MS ?? 500)
 /** Codex takes an Enter that follows a text sooner for a part of it. */
 const SAME_PASTE_MS = 120
 /** A whole paste, an escape sequence, or one character. */
-const KEYS = /\x1b\[200~.*?\x1b\[201~|\x1b(?:\[[0-9;?]*[ -/]*[@-~]|O.)|./gsu
+const KEYS = /\x1b\[200~.*?\x1b\[201~|\x1b(?:\r|\[[0-9;?]*[ -/]*[@-~]|O.)|./gsu
 
 export class StandIn {
   /** @type {string[]} */
@@ -301,6 +301,7 @@ export class StandIn {
       this.#lostEnters--
       this.#onLostEnter?.()
     } else if (key === '\r') this.#send()
+    else if (key === '\x1b\r') this.#draft += '\n'
     else if (key === '\x7f') this.#draft = this.#draft.replace(/.$/su, '')
     else if (key === '\x03') this.#draft = ''
     else if (key === '\x15') this.#draft = this.#draft.replace(/[^\n]*$/, '')

@@ -71,6 +71,11 @@ export function composeTerminals({
     mirror,
     eventLog,
     agentStatus: id => status.resolver.getStatus(id)?.status ?? null,
+    isInAgentsBox: id => {
+      // The processes tell a moment later.
+      const agent = status.agentIn(id) ?? mirror.drawnAgent(id, null)
+      return agent !== null && (mirror.hasCursorInBox(id, agent) ?? !mirror.showsAwaitingInput(id))
+    },
     mask: maskOptions(app.paths.home),
   })
   const stop = () => {

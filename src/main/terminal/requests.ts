@@ -2,6 +2,7 @@ import type { WindowRequests } from '../../bridge/types'
 import type { TerminalContext } from '../../shared/feedback/terminal-context'
 import type { MaskOptions } from '../../shared/mask-secrets'
 import type { Result } from '../../shared/records/results'
+import { SHIFT_ENTER } from '../../shared/terminal'
 import type { TerminalEventLog } from './event-log'
 import { buildFeedbackTerminalContext } from './feedback-context'
 import type { TerminalMirror } from './mirror/terminal-mirror'
@@ -13,24 +14,29 @@ interface TerminalRequestDependencies {
   mirror: TerminalMirror
   eventLog: TerminalEventLog
   agentStatus(id: string): TerminalContext['agentStatus']
+  /** The input box of an agent has the keyboard there. */
+  isInAgentsBox(id: string): boolean
   /** What reports must not hold. */
   mask: MaskOptions
 }
 
 const ENTER = '\r'
+/** Begins a new line in the input boxes of Claude Code 2, Codex 0.177 and OpenCode 1.19. */
+const NEW_LINE = '\x1b\r'
 const CTRL_O = '\x0f'
 
 /** What the pages ask of the terminals. */
 export function registerTerminalRequests(
   requests: WindowRequests,
-  { host, mirror, eventLog, agentStatus, mask }: TerminalRequestDependencies,
+  { host, mirror, eventLog, agentStatus, isInAgentsBox, mask }: TerminalRequestDependencies,
 ): void {
   requests.handle('createTerminal', (_caller, id, cwd, cols, rows, shell) => {
     const size = clampPtySize(cols, rows)
     return host.attachView(id, cwd, size.cols, size.rows, shell)
   })
   requests.listen('terminalAttached', (_caller, id, attachToken) => host.releaseHold(id, attachToken))
-  requests.listen('writeTerminal', (_caller, id, data) => {
+  requests.listen('writeTerminal', (_caller, id, typed) => {
+    const data = typed !== SHIFT_ENTER ? typed : isInAgentsBox(id) ? NEW_LINE : ENTER
     if (data === ENTER && host.restartShell(id)) return
     if (data === CTRL_O && mirror.hasExited(id)) host.onLostFolder(id)
     else host.writeFromView(id, data)

@@ -9,23 +9,13 @@ test.each<[what: string, rows: string[], text: string | null, isSearched?: boole
   ['behind a prompt without a sign', [`~ claude --session-id ${ID}`], `--session-id ${ID}`],
   ['that somebody else chose', [`~ $ claude --session-id ${OTHER}`], null],
   ['with more behind it', [`~ $ claude --session-id ${ID} -v`], null],
-  [
-    'that bash has found',
-    [`(reverse-i-search)\`cl': claude --session-id ${ID}`],
-    `claude --session-id ${ID}`,
-    true,
-  ],
-  [
-    'that zsh has found',
-    [`~ % claude --session-id ${ID}`, 'bck-i-search: cl_'],
-    `claude --session-id ${ID}`,
-    true,
-  ],
+  ['that bash has found', [`(reverse-i-search)\`cl': claude --session-id ${ID}`], `--session-id ${ID}`, true],
+  ['that zsh has found', [`~ % claude --session-id ${ID}`, 'bck-i-search: cl_'], `--session-id ${ID}`, true],
   ['that ran before', [`~ $ claude --session-id ${ID}`, '~ $ ls'], null],
 ])('a conversation id %s', (_, rows, text, isSearched = false) => {
-  const before = rows.at(-1)!
+  const before = isSearched ? '~ $ ' : rows.at(-1)!
   const screens = {
-    logicalTail: () => [...rows],
+    screen: () => rows,
     inputLine: () => ({ before, after: '' }),
     textUpToCursor: () => rows.join(''),
   }

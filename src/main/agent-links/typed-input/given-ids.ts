@@ -5,8 +5,9 @@ import { BEHIND_PROMPT } from './typed-command'
 const MARK_LENGTH = 12
 /** How a command ends that was given an id. */
 const ID_AT_END = / --session-id ([\da-f-]{36})$/
-/** While somebody searches the shell's history, the cursor stands elsewhere than behind the line that was found. */
-const BASH_SEARCH = /^\((?:reverse-)?i-search\)`.*?': /
+/** While somebody searches the shell's history, the cursor doesn't stand behind the line that was found. bash has it here ... */
+const BASH_SEARCH = /^\((?:reverse-)?i-search\)`/
+/** ... and zsh in the rows above. */
 const ZSH_SEARCH = /^(?:bck|fwd)-i-search: /
 
 /** A command that can't run a second time as it is. */
@@ -28,13 +29,18 @@ const isOurs = (id: string) => id.endsWith(markOf(id.slice(0, -MARK_LENGTH)))
 
 /** The command from the shell's history that an Enter is about to run, if an id of ours ends it: the agent takes each only once. */
 export function usedCommand(
-  screens: Pick<TerminalMirror, 'inputLine' | 'logicalTail' | 'textUpToCursor'>,
+  screens: Pick<TerminalMirror, 'inputLine' | 'screen' | 'textUpToCursor'>,
   terminalId: string,
 ): UsedCommand | null {
-  const [last = '', above = ''] = screens.logicalTail(terminalId, 2).reverse()
-  const found = BASH_SEARCH.test(last) ? last.replace(BASH_SEARCH, '$ ') : ZSH_SEARCH.test(last) && above
-  const [end, id = ''] = ID_AT_END.exec(found || screens.textUpToCursor(terminalId)) ?? []
+  const found = foundInHistory(screens.screen(terminalId))
+  const [end, id = ''] = ID_AT_END.exec(found ?? screens.textUpToCursor(terminalId)) ?? []
   if (!end || !isOurs(id)) return null
-  const command = BEHIND_PROMPT.exec(found || screens.inputLine(terminalId).before)?.[1]
-  return { text: command?.endsWith(end) ? command : end.trim(), id, isSearched: found !== false }
+  const command = BEHIND_PROMPT.exec(screens.inputLine(terminalId).before)?.[1]
+  return { text: command?.endsWith(end) ? command : end.trim(), id, isSearched: found !== null }
+}
+
+function foundInHistory(rows: readonly string[]): string | null {
+  const bash = rows.findLastIndex(row => BASH_SEARCH.test(row))
+  if (bash >= 0) return rows.slice(bash).join('')
+  return ZSH_SEARCH.test(rows.at(-1) ?? '') ? rows.slice(0, -1).join('') : null
 }

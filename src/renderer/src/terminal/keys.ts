@@ -1,4 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
+import { SHIFT_ENTER } from '../../../shared/terminal'
 import { isMac } from '../ui/mac'
 import type { TerminalKeyboardSettings } from './terminal-view'
 
@@ -26,6 +27,9 @@ function actionFor(event: KeyboardEvent, terminal: Terminal, scrollShortcuts: bo
   if (event.ctrlKey && event.shiftKey && event.code === 'KeyC') return () => document.execCommand('copy')
   // Shells and editors undo with it, as they get it from other terminals. The emulator doesn't know it.
   if (event.ctrlKey && !event.altKey && !event.metaKey && event.key === '/') return () => terminal.input(UNDO)
+  const { key, shiftKey, ctrlKey, altKey, metaKey, isComposing } = event
+  if (key === 'Enter' && shiftKey && !ctrlKey && !altKey && !metaKey && !isComposing)
+    return () => terminal.input(SHIFT_ENTER)
   return null
 }
 
