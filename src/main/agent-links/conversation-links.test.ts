@@ -97,6 +97,7 @@ describe('a conversation seen in a terminal', () => {
   const YOLO = 'claude --dangerously-skip-permissions'
   test.each<[entered: string | null, known: string, cliCommand: string]>([
     ['claude -c', YOLO, 'claude'],
+    ['git pull && claude --model opus -c', YOLO, 'claude --model opus'],
     [`${YOLO} --continue`, 'claude', YOLO],
     ['cc --model opus -c', 'cc --model opus', 'cc --model opus'],
     [

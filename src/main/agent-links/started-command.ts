@@ -1,4 +1,5 @@
 import { commandStart, decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
+import { withPreparationsOnly } from '../../shared/commands/preparations'
 import { lex } from '../../shared/commands/shell-lexer'
 import { splitWords } from '../agent-programs/processes/process-table'
 
@@ -23,7 +24,7 @@ export function claudeStart(by: string | null, usual: string, resolveAlias?: Res
     const { confident, storedCommand } = decideAgentCommand(entered, 'claude', resolveAlias)
     const words = argumentsIn(entered, resolveAlias)
     const isUsual = startsClaude(usual, resolveAlias) && wasStartedBy(usual, words, resolveAlias)
-    return !confident && isUsual ? usual : storedCommand
+    return !confident && isUsual ? usual : withPreparationsOnly(storedCommand)
   }
   // Nobody knows what an alias permits tomorrow. A person's own script only waits at the prompt.
   const isHarmless = startsClaude(usual) ? !PERMITS.test(usual) : !startsClaude(usual, resolveAlias)

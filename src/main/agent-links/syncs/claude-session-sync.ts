@@ -3,6 +3,8 @@ import { type ClaudeProcess, ClaudeRegistry, tellsOf } from '../../agent-program
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { SessionSync, type SessionSyncDependencies } from './session-sync'
 
+/** The process table tells times in whole seconds, and may be one behind. */
+const START_SLACK_MS = 2000
 /** How many steps up from a Claude Code its terminal's shell is looked for. */
 const MAX_DEPTH = 3
 
@@ -18,6 +20,8 @@ interface ClaudeSessionSyncDependencies extends SessionSyncDependencies {
   ): unknown
 }
 
+type Placement = NonNullable<ReturnType<typeof shellAbove>> & { startedAt: number }
+
 /**
  * Follows the conversations that Claude Code shows in the terminals: a person can go on with another one at any time.
  * The process table is read only when a new Claude Code runs.
@@ -25,7 +29,7 @@ interface ClaudeSessionSyncDependencies extends SessionSyncDependencies {
 export class ClaudeSessionSync extends SessionSync {
   private readonly registry: ClaudeRegistry
   /** The terminal's shell above each running Claude Code; null for one that runs elsewhere. */
-  private readonly placements = new Map<string, ReturnType<typeof shellAbove>>()
+  private readonly placements = new Map<string, Placement | null>()
 
   constructor(private readonly dependencies: ClaudeSessionSyncDependencies) {
     super('claude', dependencies)
@@ -59,7 +63,9 @@ export class ClaudeSessionSync extends SessionSync {
       const row = byPid.get(process.pid)
       const isOther = row && !tellsOf(process.startedAt, row)
       const placement = isOther ? null : shellAbove(process.pid, parents, shells, MAX_DEPTH)
-      this.placements.set(keyOf(process), placement)
+      // It tells of itself only once its first questions are answered.
+      const startedAt = Math.min(process.startedAt, (row?.startedAt ?? Infinity) + START_SLACK_MS)
+      this.placements.set(keyOf(process), placement && { ...placement, startedAt })
     }
     return true
   }
@@ -69,22 +75,22 @@ export class ClaudeSessionSync extends SessionSync {
     const placed = live.flatMap(process => {
       const placement = this.placements.get(keyOf(process))
       const terminalId = placement && shells.get(placement.shell)
-      return terminalId ? [{ terminalId, depth: placement.depth, process }] : []
+      return terminalId ? [{ terminalId, ...placement, process }] : []
     })
     return [...new Set(placed.map(({ terminalId }) => terminalId))].flatMap(terminalId => {
       const here = placed.filter(other => other.terminalId === terminalId)
       const depth = Math.min(...here.map(other => other.depth))
-      const nearest = here.filter(other => other.depth === depth).map(({ process }) => process)
-      const conversations = new Set(nearest.map(({ sessionId }) => sessionId))
+      const nearest = here.filter(other => other.depth === depth)
+      const conversations = new Set(nearest.map(({ process }) => process.sessionId))
       if (conversations.size > 1) return []
-      const [process] = nearest as [ClaudeProcess]
+      const { process, startedAt } = nearest[0]!
       return [
         {
           terminalId,
           conversationId: process.sessionId,
           processKey: keyOf(process),
           folder: process.cwd,
-          startedAt: process.startedAt,
+          startedAt,
         },
       ]
     })

@@ -38,12 +38,12 @@ export class RunningAgentsSync extends SessionSync {
     super(agent, dependencies)
   }
 
-  protected async poll(now: number): Promise<void> {
+  protected async poll(now: number, isThorough: boolean): Promise<void> {
     const { ptyPids, fullScanMs = DEFAULT_FULL_SCAN_MS, openFiles = readOpenFiles } = this.dependencies
     const shells = ptyPids()
     const mark = this.conversations.mark(now, [...shells.values()])
     if (mark === null || shells.size === 0) return this.dependencies.onNew?.(new Set())
-    if (mark === this.seen && now - this.scannedAt < fullScanMs) return
+    if (!isThorough && mark === this.seen && now - this.scannedAt < fullScanMs) return
 
     const rows = await this.processes()
     if (rows.length === 0) return

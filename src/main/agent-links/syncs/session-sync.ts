@@ -50,10 +50,10 @@ export abstract class SessionSync {
     this.timer = null
   }
 
-  /** A whole look from now on. */
-  async look(): Promise<void> {
+  /** A look that begins now. `isThorough`: whether or not anything seems to have changed. */
+  async look(isThorough = false): Promise<void> {
     await this.looking
-    await this.tick()
+    await this.tick(Date.now(), isThorough)
   }
 
   /** Whatever this terminal's agent has open is news again. */
@@ -62,8 +62,8 @@ export abstract class SessionSync {
   }
 
   /** One look, unless the one before still goes on. */
-  tick(now = Date.now()): Promise<void> {
-    this.looking ??= this.poll(now)
+  tick(now = Date.now(), isThorough = false): Promise<void> {
+    this.looking ??= this.poll(now, isThorough)
       .catch(error => console.warn(`[${this.name}] sync failed:`, error))
       .finally(() => {
         this.looking = null
@@ -71,7 +71,7 @@ export abstract class SessionSync {
     return this.looking
   }
 
-  protected abstract poll(now: number): Promise<void>
+  protected abstract poll(now: number, isThorough: boolean): Promise<void>
 
   protected async processes(): Promise<readonly ProcessRow[]> {
     const { processes = () => readAgentProcesses(PROCESS_TABLE_BYTES) } = this.terminals

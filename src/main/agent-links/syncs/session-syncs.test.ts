@@ -73,6 +73,7 @@ afterEach(() => rmSync(folder, { recursive: true }))
 describe('Claude Code', () => {
   let sync: ClaudeSessionSync
   let alive: Set<number>
+  let startedAt: number
 
   beforeEach(() => {
     mkdirSync(join(folder, 'sessions'))
@@ -81,7 +82,10 @@ describe('Claude Code', () => {
       ...terminals,
       configDir: () => folder,
       isAlive: pid => alive.has(pid),
-      onConversation: (terminalId, id) => report(terminalId, id),
+      onConversation: (terminalId, id, _folder, at) => {
+        startedAt = at
+        report(terminalId, id)
+      },
     })
   })
 
@@ -103,6 +107,13 @@ describe('Claude Code', () => {
     await sync.tick()
     expect(news()).toEqual([['a', OTHER]])
     expect(tableReads).toBe(1)
+  })
+
+  test('was started before its first questions were answered', async () => {
+    runs(11, 10, 'claude')
+    says(11, ID, { startedAt: NOW + 60_000 })
+    await sync.tick()
+    expect(startedAt - NOW).toBeLessThan(5000)
   })
 
   test('is told apart from what runs below, beside and outside of the terminal', async () => {
@@ -416,6 +427,9 @@ describe('Antigravity', () => {
     utimesSync(presence, 1, 1)
     await sync.tick(NOW + 30_001)
     expect(tableReads).toBe(3)
+    // At the end, it doesn't count that nothing seems to have changed.
+    await sync.look(true)
+    expect(tableReads).toBe(4)
   })
 
   test('two in one terminal do not take turns', async () => {

@@ -98,8 +98,8 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     }),
   }
   const syncs = Object.values(byAgent)
-  const look = async () => {
-    await Promise.all(syncs.map(sync => sync.look()))
+  const look = async (isThorough?: boolean) => {
+    await Promise.all(syncs.map(sync => sync.look(isThorough)))
   }
   let nextLook: NodeJS.Timeout | undefined
   return {
@@ -110,7 +110,7 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
       clearTimeout(nextLook)
       for (const sync of syncs) sync.stop()
     },
-    look,
+    look: () => look(true),
     noteSent() {
       nextLook ??= setTimeout(() => {
         nextLook = undefined
