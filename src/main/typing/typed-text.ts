@@ -36,7 +36,7 @@ const BOX_MISSING_MS = 2000
 
 /** So long a shell may take to show what the agent before it didn't read. */
 const LEFT_BEHIND_MS = 3000
-const LEFT_BEHIND_POLL_MS = 100
+const LEFT_BEHIND_POLL_MS = 50
 const GIVE_UP_LINE = '\x03'
 /** After these, it is no wonder that the agent has ended. */
 const ENDS_AGENT = /^\s*(?:[/:]|(?:exit|quit)\s*$)/i
@@ -68,6 +68,7 @@ interface Tools {
     | 'bracketedPaste'
     | 'hasAtPrompt'
     | 'outputCount'
+    | 'takesPastesSince'
     | 'messages'
   >
   inFront: Pick<InFrontReader, 'readAgain' | 'read'>
@@ -349,14 +350,15 @@ export class TypedText {
       if (printed === seen && !wasLeft) continue
       seen = printed
       const { agent, program, isShell } = await inFront.read(terminalId)
-      // Where no process tells, it is the screen that the one before has left.
-      if (agent && program !== null) return
+      const hasBegun = mirror.takesPastesSince(terminalId) > typedAt
+      // It is back, or another one has come. Otherwise it has only left its screen.
+      if (agent && program !== null && (hasBegun || program === this.front.program)) return
       // At an empty prompt, the key does no harm.
       const isLeft = isShell
         ? whatShows(mirror.textUpToCursor(terminalId)).endsWith(whatShows(lastLine))
         : mirror.hasAtPrompt(terminalId, lastLine, mirror.bracketedPaste(terminalId)) === true
-      // Between two commands, the shell is there for a moment, and the key would end the second.
-      if (isLeft && wasLeft && isUntyped()) return keyboard.write(terminalId, GIVE_UP_LINE)
+      // Between two commands, the shell is there for a moment, and the key would end the second. Most shells tell of their prompt.
+      if (isLeft && (hasBegun || wasLeft) && isUntyped()) return keyboard.write(terminalId, GIVE_UP_LINE)
       wasLeft = isLeft
     }
   }
