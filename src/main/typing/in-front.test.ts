@@ -174,3 +174,22 @@ test('no text is added to what stands behind a prompt', async () => {
     cases.map(([shell, one]) => [shell, one[0], STANDS.includes(one)]),
   )
 })
+
+test('an agent that has only drawn its name is starting, and a message waits until it shows its box', async () => {
+  const { hands, mirror, openShell, agentCommand, host } = startChats()
+  const run = async (agent: AgentKind) => {
+    const id = await openShell()
+    const { command, heard, tell } = agentCommand(
+      agent,
+      `agent.show(() => '>_ Some Agent (v1.2.3)'); await told(); hear(await agent.message())`,
+    )
+    host.writeInput(id, `${command}\r`)
+    await eventually(() => expect(mirror.screen(id).join('\n'), agent).toContain('v1.2.3'))
+    expect(await hands.inFront.read(id), agent).toMatchObject({ isAgentUnready: true })
+    const sent = hands.typing.typeForChat(id, 'Hello')
+    setTimeout(tell, 1000)
+    expect(await sent, agent).toBe(true)
+    await eventually(() => expect(heard(), agent).toEqual(['Hello']))
+  }
+  await Promise.all(AGENT_KINDS.map(run))
+})

@@ -21,7 +21,7 @@ export interface InFront {
   isShell: boolean
   /** The shell has shown its prompt. */
   isAtPrompt: boolean
-  /** An agent's own program is in front, but takes no texts: it is starting or ending. */
+  /** An agent is in front, but takes no texts: it is starting or ending. */
   isAgentUnready: boolean
   /** It takes keys only. */
   isPager: boolean
@@ -45,6 +45,8 @@ interface InFrontDependencies {
     | 'flush'
     | 'inputBox'
     | 'hasCursorInBox'
+    | 'isCursorTelling'
+    | 'showsAwaitingInput'
     | 'inputLine'
     | 'hasContinuationPrompt'
     | 'bracketedPaste'
@@ -175,15 +177,21 @@ export class InFrontReader {
     const isWithoutAgent = !agent && (run ? seenIn === run : hadAgent)
     // One that has drawn nothing yet has not ended, nor has one that may yet come on another machine.
     const isStarting = isOwnProgram(front) || (Boolean(elsewhere) && seenIn === undefined)
+    // An agent that is ending takes no pastes any more, and reads nothing.
+    const hasCursorInBox =
+      agent && (mirror.bracketedPaste(terminalId) ? mirror.hasCursorInBox(terminalId, agent) : false)
+    // What people open takes the cursor out of the box.
+    const isBoxDue =
+      hasCursorInBox === false &&
+      !mirror.isCursorTelling(terminalId) &&
+      !mirror.showsAwaitingInput(terminalId)
     return {
       front: {
         agent,
-        // An agent that is ending takes no pastes any more, and reads nothing.
-        hasCursorInBox:
-          agent && (mirror.bracketedPaste(terminalId) ? mirror.hasCursorInBox(terminalId, agent) : false),
+        hasCursorInBox,
         isShell,
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
-        isAgentUnready: !agent && isOwnProgram(front),
+        isAgentUnready: agent ? isBoxDue : isOwnProgram(front),
         isPager: front?.isPager === true,
         hasAgentEnded: hadAgent && !agent && !isStarting,
         // One tmux may run several agents, one after another.
@@ -244,6 +252,9 @@ interface Writing {
 /** "yes" */
 const LONGEST_ANSWER = 3
 
+export const AGENT_UNREADY =
+  'The agent there is only starting, or about to end. Wait until it shows its input box.'
+
 /** Why a text may not be typed there now; null when it may. */
 export function whyNotType(front: InFront, writing: Writing): Refusal | null {
   const { agent, hasCursorInBox, isShell, isAgentUnready, isPager, hasAgentEnded, holdsText } = front
@@ -261,10 +272,7 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
       'A program there asks for a yes or a no, which the text would answer. Read the screen and answer with keys, such as ["n"], or pass force: true to type text anyway.'
     return new Refusal('awaiting_input', message)
   }
-  if (isAgentUnready) {
-    const message = 'The agent there is only starting, or about to end. Wait until it shows its input box.'
-    return new Refusal('awaiting_input', message)
-  }
+  if (isAgentUnready) return new Refusal('awaiting_input', AGENT_UNREADY)
   if (hasAgentEnded) {
     const message =
       'The agent in this session has ended, so its shell would run the text as a command, or another program would take it. If that is meant, pass force: true; to start an agent again, too.'

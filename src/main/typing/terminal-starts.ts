@@ -77,12 +77,18 @@ export class TerminalStarts {
 
   /** Who reads what is typed there, once an agent has come that is only starting. `forAgent`: it is meant for nobody else. */
   readonly readerOnceStarted = async (sessionId: string, forAgent: boolean): Promise<InFront> => {
-    const { inFront } = this.deps
-    const front = await inFront.read(sessionId)
+    const { inFront, pace = 1 } = this.deps
+    let front = await inFront.read(sessionId)
     // Until a new shell has been given the session's command, it looks as if its agent had ended.
     const isMissing = front.isAgentUnready || front.hasAgentEnded || (forAgent && !front.agent)
     const mayBeStarting = isMissing || front.hasCursorInBox === false
-    return mayBeStarting && (await this.agentStarts(sessionId)) ? inFront.read(sessionId) : front
+    if (mayBeStarting && (await this.agentStarts(sessionId))) return inFront.read(sessionId)
+    // People also start one by hand.
+    for (const end = Date.now() + AGENT_START_MS * pace; front.isAgentUnready && Date.now() < end; ) {
+      await sleep(POLL_MS * pace)
+      front = await inFront.read(sessionId)
+    }
+    return front
   }
 
   /** Waits for the agent that a new terminal may begin with. Answers whether it came. */

@@ -9,7 +9,7 @@ const HINT = new RegExp(`^(?:press\\s+)?(?:${KEY})\\s+to\\s+[a-z][a-z +/-]*$`, '
 const NO_HINT = /\.md$|^-- [A-Z ]+ --$|…$/
 
 /** The last row while something else than the input box has the keys. */
-const PANEL_KEYS = /\besc (?:to )?(?:go )?(?:back|close|clear|cancel|exit)\b(?! shell mode)|\^c quit$/i
+const PANEL_KEYS = /\besc (?:to )?(?:go )?(?:back|close|clear|cancel|exit)\b(?! shell mode)|\^c quit\b/i
 /** The row above it, where there are too many keys for one. */
 const MANY_KEYS = /\S(?: · |\s{2,})\S.*(?: · |\s{2,})\S/
 

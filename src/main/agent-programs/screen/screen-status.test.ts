@@ -264,6 +264,7 @@ test.each([
   ['›  model', 'enter select · esc back'],
   ['Session status', '←/→ tabs · c copy all · esc close'],
   ['  › 8s ago   One', 'enter resume   esc exit   ^c exit', '^o comfy   ↑/↓ browse'],
+  ['  › 8s ago   One', 'enter resume   esc new   ^c quit   tab focus', '^o comfy   ↑/↓ browse'],
   ['[x] model', 'space toggle · enter save · esc', 'cancel'],
   ['› 1. Try new model', 'enter/esc confirm · ^c quit'],
   ['Name thread', '› Type a name and press Enter', 'enter submit · esc back'],

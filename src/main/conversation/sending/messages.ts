@@ -98,7 +98,7 @@ export class Messages {
       const front = await this.deps.readerOnceStarted(sessionId, true)
       const away = this.whyAway(sessionId)
       if (away) return { result: away }
-      if (!front.agent) return { result: noAgent() }
+      if (!front.agent && !front.isAgentUnready) return { result: noAgent() }
       const refusal = await this.prepare(sessionId, sender, clearDraft, front)
       const isAsked = refusal?.reason === 'awaiting_input' && this.deps.watches.of(sessionId).prompt !== null
       const waits = isAsked && waitsForAnswer === true

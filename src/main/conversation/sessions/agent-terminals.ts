@@ -9,7 +9,7 @@ import {
   screenAgentMode,
   screenBackground,
 } from '../../agent-programs/screen/status-rows'
-import type { InFront } from '../../typing/in-front'
+import { AGENT_UNREADY, type InFront } from '../../typing/in-front'
 import { Keyboard } from '../../typing/keyboard'
 import { ESCAPE } from '../../typing/keys'
 import { TypingLanes } from '../../typing/typing-lanes'
@@ -158,8 +158,13 @@ export class AgentTerminals {
   }
 
   /** Why no message may be typed now for the agent that was just seen in front. */
-  refusalToType(sessionId: string, watch: Watch, { agent, hasCursorInBox }: InFront): ChatRejection | null {
+  refusalToType(
+    sessionId: string,
+    watch: Watch,
+    { agent, hasCursorInBox, isAgentUnready }: InFront,
+  ): ChatRejection | null {
     const { mirror } = this.deps
+    if (isAgentUnready) return reject('awaiting_input', AGENT_UNREADY)
     const asks = watch.prompt !== null || (!watch.working && mirror.asksQuestion(sessionId))
     // With its cursor in its box, an agent asks nothing.
     if (asks && hasCursorInBox !== true) {

@@ -26,7 +26,7 @@ export abstract class ScreenReaders {
   }
 
   /** Whether the program there has had its cursor in an agent's input box. */
-  protected isCursorTelling(_id: string): boolean {
+  isCursorTelling(_id: string): boolean {
     return false
   }
 

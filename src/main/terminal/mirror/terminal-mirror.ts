@@ -303,7 +303,7 @@ export class TerminalMirror extends ScreenReaders {
     return this.mirrors.get(id)?.screen
   }
 
-  protected override isCursorTelling(id: string): boolean {
+  override isCursorTelling(id: string): boolean {
     return this.mirrors.get(id)?.cursorTells ?? false
   }
 
