@@ -30,7 +30,7 @@ export function registerGitHubRequests(
       const { message } = error as Error
       // Without a network, the program takes each login for one that has ended.
       const authenticated = await gh(['api', 'user', '--silent']).then(
-        () => true,
+        () => false,
         (failure: Error) => failure.message.includes('error connecting to'),
       )
       return { authenticated, message }
