@@ -2,6 +2,8 @@ import { ElementHandle } from 'puppeteer-core'
 
 /** What moves each time anew can't be pressed by anybody. */
 const TRIES = 4
+/** Where something else stood a moment ago, the window takes no press for a second. */
+const PAUSE_MS = 400
 
 const { click } = ElementHandle.prototype
 
@@ -22,5 +24,6 @@ ElementHandle.prototype.click = async function (this: ElementHandle<Element>, op
     await click.call(this, options)
     // The press may have taken its page away.
     if (!(await press.evaluate(({ isMissed }) => isMissed).catch(() => false))) return
+    await new Promise(resolve => setTimeout(resolve, PAUSE_MS))
   }
 }
