@@ -1,8 +1,11 @@
+import { spawnSync } from 'node:child_process'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { PASTE_SHELL } from '../../../test/paste-shell'
 import { startService } from '../control-api/test-service'
 import { forEachAgent } from './test-typing'
+
+const isInstalled = (program: string) => spawnSync(program, ['--version']).error === undefined
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
@@ -115,4 +118,20 @@ test('a comment waits in the agent’s box behind what stands there, and no shel
   await eventually(() => expect(mirror.bracketedPaste(id)).toBe(true))
   await hands.typing.leaveComment(id, 'touch a\ntouch b')
   await eventually(() => expect(mirror.screen(id).slice(-2)).toEqual(['$ touch a', 'touch b']))
+})
+
+test.runIf(isInstalled('fish'))('no text goes behind a command that fish could not read', async () => {
+  const { service, openShell, mirror } = startService()
+  const id = await openShell()
+  const { sendInput } = service.work
+  await sendInput(id, { text: 'exec fish' })
+  await eventually(() => expect(mirror.screen(id).at(-1)).toMatch(/[>#]$/))
+  for (const command of ['echo )', 'echo "one']) {
+    await sendInput(id, { text: command })
+    await expect(sendInput(id, { text: 'touch made' }), command).rejects.toMatchObject({ code: 'input_busy' })
+    await sendInput(id, { keys: ['ctrl-c'] })
+    await sendInput(id, { text: 'echo on$(math 1)' })
+    await eventually(() => expect(mirror.screen(id).at(-2), command).toBe('on1'))
+  }
+  expect(mirror.screen(id).join()).not.toContain('touch')
 })

@@ -1,6 +1,7 @@
 import { isPrompt, PROMPT_END } from '../../shared/commands/prompt'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { PendingInputReader } from './in-front'
+import { ENTER } from './keys'
 
 const MAX_KNOWN = 8
 
@@ -11,17 +12,25 @@ const MAX_KNOWN = 8
 export class EmptyPrompts {
   /** What stood before the cursor when the first key of a line was pressed; the latest last. */
   private readonly known = new Map<string, string[]>()
+  /** What stood behind the prompt at the last Enter. */
+  private readonly entered = new Map<string, string>()
 
   constructor(
-    private readonly mirror: Pick<TerminalMirror, 'inputLine' | 'hasContinuationPrompt' | 'bracketedPaste'>,
+    private readonly mirror: Pick<
+      TerminalMirror,
+      'inputLine' | 'textUpToCursor' | 'hasContinuationPrompt' | 'bracketedPaste'
+    >,
     private readonly pendingInput: PendingInputReader,
   ) {}
 
   /** A key is about to reach the terminal. */
-  noteKey(terminalId: string): void {
-    if (this.isTouched(terminalId)) return
+  noteKey(terminalId: string, key: string): void {
+    const isTouched = this.isTouched(terminalId)
+    if (isTouched && key !== ENTER) return
     const { before } = this.mirror.inputLine(terminalId)
     const known = this.known.get(terminalId) ?? []
+    if (key === ENTER) this.entered.set(terminalId, lineBehind(known.at(-1), before))
+    if (isTouched) return
     if (before.trim() === '' || known.at(-1) === before) return
     this.known.set(terminalId, [...known.filter(prompt => prompt !== before), before].slice(-MAX_KNOWN))
   }
@@ -39,13 +48,26 @@ export class EmptyPrompts {
 
   forget(terminalId: string): void {
     this.known.delete(terminalId)
+    this.entered.delete(terminalId)
+  }
+
+  /** A shell that can't read a command, such as fish, leaves it where it is. */
+  isLeft(terminalId: string): boolean {
+    const { mirror, entered, known } = this
+    const line = entered.get(terminalId)
+    if (!line || this.isTouched(terminalId)) return false
+    const { before } = mirror.inputLine(terminalId)
+    if (known.get(terminalId)?.includes(before)) return false
+    // The rest of a quotation goes below. So does what a command prints, while which the shell takes no pastes.
+    const text = mirror.bracketedPaste(terminalId) ? mirror.textUpToCursor(terminalId) : before
+    return text.trimEnd().endsWith(line)
   }
 
   /** False when it isn't sure. */
   isEmpty(terminalId: string): boolean {
     // What is typed now would end a command that the shell has the beginning of.
     if (this.mirror.hasContinuationPrompt(terminalId)) return false
-    if (!this.isTouched(terminalId)) return true
+    if (!this.isTouched(terminalId)) return !this.isLeft(terminalId)
     const { before, after } = this.mirror.inputLine(terminalId)
     // A prompt at the right edge stands farther away.
     if (after.slice(0, 2).trim() !== '') return false
@@ -55,3 +77,6 @@ export class EmptyPrompts {
     return PROMPT_END.test(prompt) && prompt.at(-1) !== typed.at(-1)
   }
 }
+
+const lineBehind = (prompt: string | undefined, text: string) =>
+  prompt !== undefined && text.startsWith(prompt) ? text.slice(prompt.length).trimEnd() : ''

@@ -48,6 +48,7 @@ interface InFrontDependencies {
     | 'isCursorTelling'
     | 'showsAwaitingInput'
     | 'inputLine'
+    | 'textUpToCursor'
     | 'hasContinuationPrompt'
     | 'bracketedPaste'
     | 'drawnAgent'
@@ -84,8 +85,8 @@ export class InFrontReader {
   constructor(private readonly deps: InFrontDependencies) {
     const { terminals, mirror, pendingInput } = deps
     this.prompts = new EmptyPrompts(mirror, pendingInput)
-    terminals.events.on('typed', id => {
-      this.prompts.noteKey(id)
+    terminals.events.on('typed', (id, data) => {
+      this.prompts.noteKey(id, data)
       this.typedAt.set(id, Date.now())
       this.lookLater(id)
     })
@@ -107,7 +108,9 @@ export class InFrontReader {
       const { front, mayHideAgent } = await this.look(terminalId)
       // A busy program may not have drawn yet what the keys tell.
       const lacksText = !front.holdsText && pendingInput(terminalId).text !== ''
-      const isTextDue = lacksText && sinceTyped() < DRAWN_LATE_MS
+      // Nor that the shell has taken a command.
+      const isStale = lacksText || (front.isShell && this.prompts.isLeft(terminalId))
+      const isTextDue = isStale && sinceTyped() < DRAWN_LATE_MS
       // What draws its screen anew has erased the agent first, and the processes can't always be read.
       const isSettled =
         front.program !== null && Date.now() - mirror.lastOutputAt(terminalId) >= DRAWN_LATE_MS
@@ -269,7 +272,7 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
   }
   if (writing.asksYesOrNo && writing.text.trim().length > LONGEST_ANSWER) {
     const message =
-      'A program there asks for a yes or a no, which the text would answer. Read the screen and answer with keys, such as ["n"], or pass force: true to type text anyway.'
+      'A program there asks for a yes or a no, which the text would answer. Read the screen and answer with keys, such as ["n", "enter"], or pass force: true to type text anyway.'
     return new Refusal('awaiting_input', message)
   }
   if (isAgentUnready) return new Refusal('awaiting_input', AGENT_UNREADY)
