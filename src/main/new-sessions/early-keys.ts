@@ -118,7 +118,7 @@ export class EarlyKeys {
   }
 
   /** Nothing in it runs a command or picks an answer. */
-  private leaveText(): void {
+  leaveText(): void {
     const text = this.kept.keys
       .splice(0)
       .map(key => (/^\x1b(?!\[200~)/.test(key) ? '' : key.replace(/\x1b\[20[01]~/g, '')))

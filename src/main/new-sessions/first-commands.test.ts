@@ -1,8 +1,10 @@
+import { execSync, spawn, spawnSync } from 'node:child_process'
 import { appendFileSync, existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { basename, join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { PATH_WITH_STAND_INS } from '../../../test/stand-ins'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { createAgentServices } from '../agent-links/agent-services'
 import { startService } from '../control-api/test-service'
@@ -13,6 +15,7 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
 
+const isInstalled = (program: string) => spawnSync(program, ['-V']).error === undefined
 const DOWN = '\x1b[B'
 const UP = '\x1b[A'
 
@@ -157,6 +160,35 @@ test('a long command waits until the shell’s own editor reads', async () => {
   const { shows, screen } = await begin({ initialCommand: `echo ${'é'.repeat(450)}` }, 'sleep 4')
   await shows('\nééé')
   expect(screen()).toMatch(/^\$ echo é/)
+})
+
+test.runIf(isInstalled('tmux'))(
+  'in a tmux that terminals share, no agent gets what another session begins with',
+  async () => {
+    const { command, heard } = started.agentCommand('claude')
+    const tmux = `tmux -L ${basename(started.folder)} -f /dev/null`
+    onTestFinished(() => void execSync(`${tmux} kill-server`))
+    execSync(`${PATH_WITH_STAND_INS}; ${tmux} new -d "${command}"`)
+    const { type, shows, screen } = await begin(
+      { initialCommand: 'claude --model opus' },
+      `exec ${tmux} attach`,
+    )
+    type('hello\r')
+    await shows('An agent runs here already, so this was not typed: claude --model opus')
+    await shows('hello')
+    expect(heard()).toEqual([])
+    expect(screen()).not.toMatch(/^❯.*claude/m)
+  },
+)
+
+test('a conversation that some agent still has open waits for the person', async () => {
+  const id = '01234567-89ab-cdef-0123-456789abcdef'
+  const running = spawn('sleep', ['60'], { argv0: `claude --resume ${id}` })
+  onTestFinished(() => void running.kill())
+  const { shows, screen } = await begin({ cliToolName: 'claude', cliSessionId: id })
+  await shows(`$ claude --resume ${id}`)
+  await new Promise(resolve => setTimeout(resolve, 500))
+  expect(screen()).not.toContain('? for shortcuts')
 })
 
 test('a conversation that the person’s own command began waits at the prompt for their Enter', async () => {

@@ -4,6 +4,7 @@ import { isPrompt } from '../../shared/commands/prompt'
 import { startsAgent } from '../../shared/commands/starts-agent'
 import { findSession } from '../../shared/records/lists'
 import type { AgentServices } from '../agent-links/agent-services'
+import { isConversationRunning } from '../agent-programs/running-conversation'
 import { type RecordStore, storedWorkspaces } from '../records/store'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
@@ -21,6 +22,8 @@ const LONGEST_WAIT_MS = 3000
 const SHORT_BYTES = 900
 const LONGEST_WAIT_OF_LONG_MS = 30_000
 const LOOK_MS = 50
+/** An agent of the last run may still be ending. */
+const LONGEST_ENDING_MS = 3000
 /** A command that is over at once leaves no other trace than the next prompt. */
 const LONGEST_ENTERING_MS = 1000
 
@@ -56,7 +59,7 @@ export class FirstCommands {
     const begin = async () => {
       await sleep(FIRST_COMMAND_DELAY_MS)
       const isAgentDue = resumes
-        ? await this.resume(sessionId, keys)
+        ? await this.resume(sessionId, cliSessionId!, keys)
         : await this.start(workspace.id, sessionId, initialCommand!, keys)
       if (isAgentDue) await keys.giveToAgent()
     }
@@ -66,11 +69,12 @@ export class FirstCommands {
   }
 
   /** Answers whether an agent is on its way. */
-  private async resume(id: string, keys: EarlyKeys): Promise<boolean> {
+  private async resume(id: string, conversationId: string, keys: EarlyKeys): Promise<boolean> {
     const { agents, terminals } = this.deps
     const command = await agents.restores.getSessionResumeCommand(id)
     if (!command || !(await this.shellReads(id, command, keys))) return false
-    if (agents.restores.resumeWaits(id)) {
+    // In a tmux, say, it may have outlived Orvane. Two agents on one conversation would work without knowing of each other.
+    if (agents.restores.resumeWaits(id) || (await staysOpen(conversationId))) {
       if (!command.includes('\n') && keys.isEmpty) terminals.writeInput(id, command)
       return false
     }
@@ -118,10 +122,21 @@ export class FirstCommands {
       // A start file asks for a passphrase, say, and goes on after it.
       if (keys.isAskedInLine()) end = Date.now() + patience
       else if (isPrompt(mirror.inputLine(id).before, mirror.bracketedPaste(id)) || Date.now() >= end)
-        return true
+        return this.isFree(id, command, keys)
       await sleep(LOOK_MS)
     }
     if (terminals.hasTerminal(id)) this.due.add(id)
+    return false
+  }
+
+  /** Where terminals share a tmux, the agent of another session may be in front. */
+  private async isFree(id: string, command: string, keys: EarlyKeys): Promise<boolean> {
+    const { agent } = await this.deps.inFront(id)
+    if (!agent) return true
+    keys.leaveText()
+    // What it draws for that text would take the line away.
+    await sleep(FIRST_COMMAND_DELAY_MS)
+    this.deps.terminals.printOnTop(id, `An agent runs here already, so this was not typed: ${command}`)
     return false
   }
 
@@ -145,4 +160,13 @@ export class FirstCommands {
       expected.expect(id, () => captures.startCodexCapture(id, command.trim()))
     return command
   }
+}
+
+async function staysOpen(conversationId: string): Promise<boolean> {
+  const end = Date.now() + LONGEST_ENDING_MS
+  while (await isConversationRunning(conversationId)) {
+    if (Date.now() >= end) return true
+    await sleep(LOOK_MS)
+  }
+  return false
 }

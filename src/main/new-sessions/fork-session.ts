@@ -57,6 +57,8 @@ interface SessionForksDependencies {
 }
 
 const NOT_STARTED = {
+  taken:
+    'The agent of another session is in front in the new terminal, as in a tmux that terminals share, so nothing was typed there.',
   slow: 'The agent did not finish starting, so the first message was not sent. Send it in the new session.',
   ended: 'The agent did not start, or has ended already, so the first message was not sent.',
 }

@@ -273,6 +273,8 @@ export class SessionOpener {
 }
 
 const NOT_STARTED = {
+  taken:
+    'The agent of another session is in front in this terminal, as in a tmux that terminals share, so nothing was typed there.',
   slow: 'The program did not finish starting, so the prompt was not sent. Read the screen, then send the prompt with send_input.',
   ended:
     'The program did not start, or has ended already, so the prompt was not sent. Read the screen to see why.',

@@ -1,5 +1,6 @@
 import type { IPty } from 'node-pty'
 import type { TerminalAttachResult, TerminalSize, TerminalSnapshot } from '../../shared/terminal'
+import { cleanLine } from '../../shared/text/clean-line'
 import {
   type ForegroundAgent,
   NO_TERMINAL,
@@ -383,6 +384,14 @@ export class TerminalManager {
   print(id: string, text: string): void {
     const terminal = this.terminals.get(id)
     if (terminal?.exited) this.receive(id, terminal, text)
+  }
+
+  /** Shows a line of ours over the first row of what a program has drawn, until it draws there again. */
+  printOnTop(id: string, text: string): void {
+    const terminal = this.terminals.get(id)
+    if (!terminal || terminal.exited) return
+    const line = cleanLine(text, terminal.size.cols - '──  ──'.length)
+    this.receive(id, terminal, `\x1b7\x1b[H\x1b[0;2m\x1b[2K── ${line} ──\x1b8`)
   }
 
   resolveShell(requested?: string | null): string {

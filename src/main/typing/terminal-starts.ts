@@ -103,7 +103,7 @@ export class TerminalStarts {
   async waitForStartup(
     sessionId: string,
     { command, startsAgent, isRemote, timeoutMs = STARTUP_TIMEOUT_MS }: ExpectedStart,
-  ): Promise<'ready' | 'ended' | 'slow'> {
+  ): Promise<'ready' | 'ended' | 'taken' | 'slow'> {
     const { terminals, mirror, inFront, restsSince, pace = 1 } = this.deps
     const deadline = Date.now() + timeoutMs * pace
     await sleep(STARTUP_MIN_MS * pace)
@@ -117,6 +117,9 @@ export class TerminalStarts {
       const backSince = Math.max(promptSeenAt, this.enteredAt(sessionId))
       if ((command || startsAgent) && promptSeenAt > 0 && now - backSince >= BACK_AT_PROMPT_MS * pace)
         return 'ended'
+      // No command has started that agent: it is another session's, in a tmux that terminals share.
+      const isExpected = isRemote || (startsAgent && !command) || this.entered.has(sessionId)
+      if (agent && !isExpected) return 'taken'
       const asks = awaitsAnswer(mirror.inputLine(sessionId).before)
       const isThere = startsAgent ? agent !== null : command || isRemote ? !isShell && !asks : isAtPrompt
       const isQuiet = now - Math.max(restsSince(sessionId), programSeenAt) >= STARTUP_QUIET_MS * pace
