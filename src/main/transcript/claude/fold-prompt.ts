@@ -4,10 +4,21 @@ import { blockText, messageContent } from './blocks'
 import { claudeCommandEcho, isCommandEntry, isContextClear, isOwnRecord } from './commands'
 import { takeNotification } from './fold-notification'
 import { takeHostResult, takeToolResult } from './fold-result'
+import { addCommandOutput } from './fold-system'
 import { claudeImages } from './pictures'
 import { addNotice, type ClaudeParseState, pushPrompt, timeOf } from './state'
-import { bashStreams, between, capNotice, trimLineFeeds, unwrapPastes } from './tagged-text'
+import {
+  bashStreams,
+  between,
+  capNotice,
+  localCommandOutput,
+  trimLineFeeds,
+  unwrapPastes,
+} from './tagged-text'
 import { tamlinPrompt } from './tamlin'
+
+/** That a conversation was compacted, its summary tells. */
+const TELLS_NOTHING = /^(?:\(no content\)$|Compacted\b)/
 
 export function foldUser(state: ClaudeParseState, record: JsonRecord): void {
   if (isContextClear(record)) {
@@ -53,6 +64,8 @@ function foldPromptText(state: ClaudeParseState, record: JsonRecord, text: strin
       return
     }
     if (takeShellOutput(state, text)) return
+    const output = localCommandOutput(text)
+    if (!TELLS_NOTHING.test(output)) addCommandOutput(state, output, timeOf(record))
   }
   if (isCommandEntry(text, record)) return
   pushPrompt(state, record, [{ kind: 'text', text: unwrapPastes(text) }])

@@ -10,13 +10,9 @@ const NOTICE_JOIN_MS = 1_000
 export function foldSystem(state: ClaudeParseState, record: JsonRecord): void {
   const ts = timeOf(record)
   switch (record.subtype) {
-    case 'local_command': {
-      const text = localCommandOutput(record.content)
-      const before = state.turns[noticeAt(state) - 1]
-      if (text === '' || saidByOtherKind(before, text, ts, 'local-command')) return
-      addNotice(state, ts, { kind: 'notice', text, source: 'local-command' })
+    case 'local_command':
+      addCommandOutput(state, localCommandOutput(record.content), ts)
       return
-    }
     case 'informational':
       foldInformational(state, printedText(record.content), ts)
       return
@@ -42,6 +38,12 @@ export function foldSystem(state: ClaudeParseState, record: JsonRecord): void {
       if (turn && recap !== '') turn.recap = recap
     }
   }
+}
+
+export function addCommandOutput(state: ClaudeParseState, text: string, ts: string | null): void {
+  const before = state.turns[noticeAt(state) - 1]
+  if (text === '' || saidByOtherKind(before, text, ts, 'local-command')) return
+  addNotice(state, ts, { kind: 'notice', text, source: 'local-command' })
 }
 
 function foldInformational(state: ClaudeParseState, text: string, ts: string | null): void {

@@ -380,6 +380,13 @@ describe('notices', () => {
       [output('a', 0), output('a', 0)],
       ['> | notice a', '> | notice a'],
     ],
+    [
+      'what some commands answer is noted like a prompt',
+      ['Set effort level to high', '(no content)', '\u001b[2mCompacted (ctrl+o)\u001b[22m'].map(text =>
+        noted(`<local-command-stdout>${text}</local-command-stdout>`),
+      ),
+      ['> | notice Set effort level to high'],
+    ],
     ['empty output is none', [output(' ', 0), printed('\u001b[0m', 0)], []],
   ])('%s', (_, records, shown) => {
     expect(outline(...records)).toEqual(shown)
