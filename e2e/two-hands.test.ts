@@ -135,19 +135,32 @@ test('an answer is for the chat that was there when the hand aimed', async () =>
   await app.until(() => isAnswered(second), 'the answer')
 })
 
-test('keys that were meant for what an agent took away reach nothing else', async () => {
-  const first = await openAgent('npm run first')
-  const other = await open('other')
-  await page.locator(`[data-session-id="${first}"] .xterm-screen`).click()
-  await page.focus(`${rowOf(other)} [data-row-button]`)
-  await setTimeout(MEMORY_MS / 2)
-  await close(other)
-  // As long as anything may still hand the keyboard on.
+/** As long as anything may still hand the keyboard on. */
+async function pressEnterOften(): Promise<void> {
   for (let presses = 0; presses < 10; presses++) {
     await page.keyboard.press('Enter')
     await setTimeout(50)
   }
-  expect(await isAnswered(first)).toBe(false)
+}
+
+test('keys that were meant for what an agent took away reach nothing else', async () => {
+  const first = await openAgent('npm run first')
+  const turnTo = (id: string) => page.locator(`[data-session-id="${id}"] .xterm-screen`).click()
+  const onRow = async (id: string) => page.focus(`${rowOf(id)} [data-row-button]`)
+  const inMenu = async (id: string) => {
+    await onRow(id)
+    await page.keyboard.press('ContextMenu')
+    await page.waitForSelector('[role="menuitem"]:focus')
+  }
+  for (const goThere of [onRow, inMenu]) {
+    const other = await open('other')
+    await turnTo(first)
+    await goThere(other)
+    await setTimeout(MEMORY_MS / 2)
+    await close(other)
+    await pressEnterOften()
+    expect(await isAnswered(first), goThere.name).toBe(false)
+  }
 
   const second = await open('second', { focus: true })
   await page.waitForSelector(`[data-session-id="${second}"][data-visible="true"]`)
@@ -157,8 +170,20 @@ test('keys that were meant for what an agent took away reach nothing else', asyn
   await pressShortcut(page, 'closeSession')
   await page.waitForSelector(rowOf(second), { hidden: true })
 
+  // The question is answered elsewhere while the keyboard is on one of its answers.
   await show(first)
+  await (await page.waitForSelector('[aria-label="Session view"] [aria-label="Chat"]'))!.click()
+  await page.locator('.chat-view textarea').fill('half a message')
+  const no = '.chat-view ::-p-xpath(.//button[contains(., "No")])'
+  await (await page.waitForSelector(no))!.focus()
+  await setTimeout(MEMORY_MS / 2)
+  await ask('POST', `sessions/${first}/input`, { keys: ['enter'] })
+  await page.waitForSelector(no, { hidden: true })
+  await pressEnterOften()
+  expect(await page.$eval('.chat-view textarea', box => (box as HTMLTextAreaElement).value)).toBe(
+    'half a message',
+  )
   await pressShortcut(page, 'focusChatInput')
   await page.keyboard.press('Enter')
-  await app.until(() => isAnswered(first), 'the answer')
+  await app.until(async () => (await screen(first)).includes('half a message'), 'the message')
 })
