@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { hasGit } from './git'
+import { git, hasGit } from './git'
 
 test("a Mac's own git is called only with the developer tools, and another one without them", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'git-'))
@@ -16,4 +16,8 @@ test("a Mac's own git is called only with the developer tools, and another one w
   expect(await hasGit('darwin')).toBe(false)
   install('git', 0)
   expect(await hasGit('darwin')).toBe(true)
+})
+
+test('without a folder, git does nothing in the one where Orvane runs', async () => {
+  await expect(git('', 'rev-parse', '--show-toplevel')).rejects.toThrow('No folder was named.')
 })

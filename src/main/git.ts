@@ -75,6 +75,8 @@ export async function runGit(
   { env, input, place = folder, found = 0, signal, ...options }: RunOptions = {},
 ): Promise<string> {
   if (!(await hasGit())) throw new Error(NOT_FOUND)
+  // Git would take that for the folder in which Orvane itself runs, and commit what lies there.
+  if (folder === '') throw new Error('No folder was named.')
   const call = {
     program: 'git',
     // Git enters the folder itself: starting a program in one that is gone would hold up all others.
