@@ -39,6 +39,8 @@ export interface AgentProgram {
   ownState?(process: RunningProcess): OwnState | null | undefined
   /** The same from its terminal's title, which it sets anew with each change. */
   stateInTitle?(title: string): OwnState['state'] | null
+  /** The version of a running one; null when it doesn't say. */
+  versionOf?(process: RunningProcess): string | null
 }
 
 export interface OwnState {

@@ -46,6 +46,7 @@ export function typingRejection(error: unknown): ChatRejection {
   if (code === 'awaiting_input' || code === 'exited' || code === 'conversation_changed') {
     return reject(code, message)
   }
+  if (code === 'unreadable') return reject(code, message)
   return reject(code === 'not_found' ? 'unknown_session' : 'not_running', message)
 }
 

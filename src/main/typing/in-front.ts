@@ -7,6 +7,7 @@ import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { EmptyPrompts } from './empty-prompts'
 import type { Connections } from './keyboard'
+import { whyUnreadable } from './unreadable-agent'
 
 /** Who reads what is typed into a terminal now, and what stands there already. */
 export interface InFront {
@@ -17,6 +18,8 @@ export interface InFront {
    * without an agent.
    */
   hasCursorInBox: boolean | null
+  /** What to tell of an agent whose input box can't be found. */
+  unreadable: string | null
   /** A shell that reads commands, or is about to. */
   isShell: boolean
   /** The shell has shown its prompt. */
@@ -54,6 +57,8 @@ interface InFrontDependencies {
     | 'drawnAgent'
     | 'lastOutputAt'
     | 'takesPastesSince'
+    | 'boxFoundAt'
+    | 'title'
   >
   pendingInput: PendingInputReader
   /** The agent that a session's record names. */
@@ -70,6 +75,8 @@ const CURSOR_AWAY_MS = 500
 const CURSOR_LOOK_MS = 30
 /** So long after a key, what it has started or opened is there as a rule. */
 const SETTLED_MS = 3000
+/** By then, an agent has drawn its input box. */
+const BOX_DRAWN_MS = 10_000
 /** After the computer has slept, timers run before what was printed meanwhile is read. */
 const TURNS_TO_READ = 3
 
@@ -181,20 +188,22 @@ export class InFrontReader {
     // One that has drawn nothing yet has not ended, nor has one that may yet come on another machine.
     const isStarting = isOwnProgram(front) || (Boolean(elsewhere) && seenIn === undefined)
     // An agent that is ending takes no pastes any more, and reads nothing.
-    const hasCursorInBox =
-      agent && (mirror.bracketedPaste(terminalId) ? mirror.hasCursorInBox(terminalId, agent) : false)
+    const takesPaste = mirror.bracketedPaste(terminalId)
+    const hasCursorInBox = agent && (takesPaste ? mirror.hasCursorInBox(terminalId, agent) : false)
     // What people open takes the cursor out of the box.
     const isBoxDue =
       hasCursorInBox === false &&
       !mirror.isCursorTelling(terminalId) &&
       !mirror.showsAwaitingInput(terminalId)
+    const hasStarted = takesPaste && isOwnProgram(front) && Date.now() - front!.startedAt >= BOX_DRAWN_MS
     return {
       front: {
         agent,
         hasCursorInBox,
+        unreadable: isBoxDue && hasStarted ? whyUnreadable(terminalId, agent!, front!, mirror) : null,
         isShell,
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
-        isAgentUnready: agent ? isBoxDue : isOwnProgram(front),
+        isAgentUnready: agent ? isBoxDue && !hasStarted : isOwnProgram(front),
         isPager: front?.isPager === true,
         hasAgentEnded: hadAgent && !agent && !isStarting,
         // One tmux may run several agents, one after another.
@@ -260,7 +269,8 @@ export const AGENT_UNREADY =
 
 /** Why a text may not be typed there now; null when it may. */
 export function whyNotType(front: InFront, writing: Writing): Refusal | null {
-  const { agent, hasCursorInBox, isShell, isAgentUnready, isPager, hasAgentEnded, holdsText } = front
+  const { agent, hasCursorInBox, unreadable, isShell, isAgentUnready, isPager, hasAgentEnded, holdsText } =
+    front
   if (writing.forAgent && !agent) {
     const message = 'No agent is in front there, so something else would read the text.'
     return new Refusal('no_agent', message, { isShell })
@@ -281,6 +291,7 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
       'The agent in this session has ended, so its shell would run the text as a command, or another program would take it. If that is meant, pass force: true; to start an agent again, too.'
     return new Refusal('agent_ended', message)
   }
+  if (unreadable) return new Refusal('unreadable', unreadable)
   if ((hasCursorInBox === null ? writing.asks : !hasCursorInBox) && !isShell) {
     const what = writing.opened ? `“${writing.opened}”` : 'a question or menu'
     const message = `The screen shows ${what}, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.`

@@ -110,7 +110,7 @@ export class TerminalStarts {
     let programSeenAt = 0
     let promptSeenAt = 0
     while (Date.now() < deadline && terminals.hasTerminal(sessionId) && !mirror.hasExited(sessionId)) {
-      const { agent, isShell, isAtPrompt } = await inFront.read(sessionId)
+      const { agent, isShell, isAtPrompt, unreadable } = await inFront.read(sessionId)
       const now = Date.now()
       promptSeenAt = isAtPrompt ? promptSeenAt || now : 0
       programSeenAt = isShell ? 0 : programSeenAt || now
@@ -125,7 +125,10 @@ export class TerminalStarts {
       const isQuiet = now - Math.max(restsSince(sessionId), programSeenAt) >= STARTUP_QUIET_MS * pace
       // An agent that has drawn neither its input box nor a question yet is quiet because it still loads.
       const isDrawn =
-        !agent || mirror.inputBox(sessionId, agent) !== null || mirror.showsAwaitingInput(sessionId)
+        !agent ||
+        unreadable ||
+        mirror.inputBox(sessionId, agent) !== null ||
+        mirror.showsAwaitingInput(sessionId)
       const isConnected = !this.deps.inputRefusal?.(sessionId)
       if (isConnected && isThere && isDrawn && isQuiet && !mirror.showsBusy(sessionId)) return 'ready'
       await sleep(POLL_MS * pace)

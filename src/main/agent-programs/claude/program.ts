@@ -5,7 +5,7 @@ import { readRuledBox } from '../screen/ruled-box'
 import { claudeConfigDir, claudeConversations } from './files'
 import { claudePieces, hasCursorInClaudeBox } from './input'
 import { readClaudeMessages } from './messages'
-import { claudeStateOf } from './registry'
+import { claudeStateOf, claudeVersionOf } from './registry'
 
 /** For another agent. */
 const SERVES_TOOLS = /^\S+(?: \S+)? mcp serve\b/
@@ -16,6 +16,7 @@ export const claude: AgentProgram = {
   isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'claude' && !SERVES_TOOLS.test(argv),
   readBox: readRuledBox,
   ownState: claudeStateOf,
+  versionOf: claudeVersionOf,
   hasCursorInBox: hasCursorInClaudeBox,
   piecesOf: claudePieces,
   readMessages: readClaudeMessages,

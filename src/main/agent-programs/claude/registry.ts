@@ -97,6 +97,12 @@ export function claudeStateOf(process: RunningProcess): OwnState | null | undefi
   return { state: OWN_STATES[status] ?? 'idle', since }
 }
 
+/** Null for older ones, which don't say. */
+export function claudeVersionOf(process: RunningProcess): string | null {
+  const { version, startedAt } = readOwnRecord(process) ?? {}
+  return typeof version === 'string' && tellsOf(startedAt, process) ? version : null
+}
+
 function readOwnRecord(process: RunningProcess): JsonRecord | null {
   return readRecordFile(ownFile(process), MAX_ENTRY_BYTES)
 }

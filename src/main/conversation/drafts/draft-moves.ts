@@ -86,6 +86,7 @@ export class DraftMoves {
     if (refusal?.reason === 'input_busy') {
       return { status: 'busy', ...(refusal.draft !== undefined && { draft: refusal.draft }) }
     }
+    if (refusal?.reason === 'unreadable') return { status: 'unsupported' }
     if (refusal) return { status: 'refused', reason: whyNotPlaced(refusal) }
     // Whoever comes next must see it whole.
     await this.waitUntil(async () => {

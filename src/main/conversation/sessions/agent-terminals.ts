@@ -161,7 +161,7 @@ export class AgentTerminals {
   refusalToType(
     sessionId: string,
     watch: Watch,
-    { agent, hasCursorInBox, isAgentUnready }: InFront,
+    { agent, hasCursorInBox, isAgentUnready, unreadable }: InFront,
   ): ChatRejection | null {
     const { mirror } = this.deps
     if (isAgentUnready) return reject('awaiting_input', AGENT_UNREADY)
@@ -171,6 +171,7 @@ export class AgentTerminals {
       const why = watch.prompt?.options.length ? ' — Enter would pick the highlighted option.' : '.'
       return reject('awaiting_input', `The agent is asking a question. Answer it first${why}`)
     }
+    if (unreadable) return reject('unreadable', unreadable)
     if (hasCursorInBox === false) {
       const title = agent && mirror.openedTitle(sessionId, agent)
       const what = title ? `“${title}” is open` : 'Something else than the input box has the keyboard'

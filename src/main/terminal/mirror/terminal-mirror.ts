@@ -1,5 +1,5 @@
 import headless, { type Terminal } from '@xterm/headless'
-import { AGENT_KINDS } from '../../../shared/agents'
+import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
 import { asksYesOrNo } from '../../../shared/commands/prompt'
 import { screenRowText } from '../../../shared/emulator/emulator'
 import { clearLines, keepProgramsOnScreen, onlyRead } from '../../../shared/emulator/internals'
@@ -60,6 +60,8 @@ interface Mirror {
   status: ScreenStatus | undefined
   /** The program in front has had its cursor in an agent's input box. */
   cursorTells: boolean
+  /** When somebody last typed while it could stand in this agent's. */
+  boxesFoundAt: Map<AgentKind, number>
   takesPastesSince: number
 }
 
@@ -120,6 +122,7 @@ export class TerminalMirror extends ScreenReaders {
       seeding: false,
       status: undefined,
       cursorTells: false,
+      boxesFoundAt: new Map(),
       takesPastesSince: 0,
     }
     terminal.onResize(() => {
@@ -252,6 +255,11 @@ export class TerminalMirror extends ScreenReaders {
     return AGENT_KINDS.some(agent => this.hasCursorInBox(id, agent))
   }
 
+  /** When somebody last typed into what may have been this agent's input box. */
+  boxFoundAt(id: string, agent: AgentKind): number {
+    return this.mirrors.get(id)?.boxesFoundAt.get(agent) ?? 0
+  }
+
   bracketedPaste(id: string): boolean {
     return this.mirrors.get(id)?.terminal.modes.bracketedPasteMode ?? false
   }
@@ -311,6 +319,9 @@ export class TerminalMirror extends ScreenReaders {
   private noteCursor(id: string): void {
     const mirror = this.mirrors.get(id)
     if (!mirror || mirror.cursorTells || mirror.feed.isBehind) return
+    for (const agent of AGENT_KINDS) {
+      if (this.hasCursorInBox(id, agent) !== false) mirror.boxesFoundAt.set(agent, this.now())
+    }
     mirror.cursorTells = this.awaitsMessage(id)
   }
 

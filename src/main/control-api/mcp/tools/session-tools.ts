@@ -113,7 +113,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
   ),
   tool(
     'send_input',
-    "Type into a session. Text is submitted with Enter unless submit is false; text of several lines goes in as one paste; keys are pressed after the text. With wait_seconds the call waits for the session to settle and returns its screen. Text is refused while the screen shows a question or menu, where Enter would pick the highlighted option: answer those with keys. It is also refused while a text stands there that somebody else has begun (input_busy), and when the session's agent has ended, since its shell would run it as a command (agent_ended).",
+    "Type into a session. Text is submitted with Enter unless submit is false; text of several lines goes in as one paste; keys are pressed after the text. With wait_seconds the call waits for the session to settle and returns its screen. Text is refused while the screen shows a question or menu, where Enter would pick the highlighted option: answer those with keys. It is also refused while a text stands there that somebody else has begun (input_busy), and when the session's agent has ended, since its shell would run it as a command (agent_ended). Where Orvane can't find the agent's input box (unreadable), leave the session to the person.",
     {
       '*session_id': SESSION_ID,
       text: text('Text to type.'),
