@@ -58,8 +58,10 @@ test('a text that a question hides before it was ever in sight isn’t said to s
 
 test('a program that stands in place of the box gets no message', async () => {
   await forEachAgent(
-    `agent.show(() => '~\\r\\n~\\r\\n? for shortcuts'); await told()`,
-    async ({ id, name }, { service }) => {
+    `hear(await agent.message()); agent.show(() => '~\\r\\n~\\r\\n? for shortcuts'); await told()`,
+    async ({ id, name, heard }, { service }) => {
+      await service.work.sendInput(id, { text: 'Open an editor' })
+      await eventually(() => expect(heard(), name).toHaveLength(1))
       const sent = service.work.sendInput(id, { text: 'Hello' })
       await expect(sent, name).rejects.toMatchObject({ code: 'awaiting_input' })
     },

@@ -91,7 +91,8 @@ describe('Claude Code', () => {
 
   function says(pid: number, sessionId: string, more: object = {}): void {
     const file = join(folder, 'sessions', `${pid}.json`)
-    writeFileSync(file, JSON.stringify({ pid, sessionId, startedAt: NOW, kind: 'interactive', ...more }))
+    const state = { startedAt: NOW, kind: 'interactive', status: 'idle' }
+    writeFileSync(file, JSON.stringify({ pid, sessionId, ...state, ...more }))
     // Two changes can have the same time.
     utimesSync(file, 1, 1)
     alive.add(pid)
@@ -114,6 +115,18 @@ describe('Claude Code', () => {
     says(11, ID, { startedAt: NOW + 60_000 })
     await sync.tick()
     expect(startedAt - NOW).toBeLessThan(5000)
+  })
+
+  test('is believed before its conversation has a file, unless it is a version that may tell another id', async () => {
+    runs(11, 10, 'claude')
+    says(11, OTHER, { status: undefined })
+    await sync.tick()
+    expect(news()).toEqual([])
+    const project = join(folder, 'projects', '-my-app')
+    mkdirSync(project, { recursive: true })
+    writeFileSync(join(project, `${OTHER}.jsonl`), '')
+    await sync.tick()
+    expect(news()).toEqual([['a', OTHER]])
   })
 
   test('is told apart from what runs below, beside and outside of the terminal', async () => {

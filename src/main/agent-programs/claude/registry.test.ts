@@ -41,7 +41,7 @@ test.each([
 })
 
 test('its conversation is not that of one that was killed and had the same number', () => {
-  writes(record({}))
+  writes(record({ status: 'idle' }))
   expect(claudeConversationOf({ pid: PID, startedAt: STARTED - 1000 })).toBe('c')
   expect(claudeConversationOf({ pid: PID, startedAt: STARTED + 60_000 })).toBeNull()
 })

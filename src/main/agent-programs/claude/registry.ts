@@ -1,12 +1,12 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { JsonRecord } from '../../disk/json-record'
 import { readRecordFile } from '../../disk/regular-file'
 import type { OwnState } from '../agent-program'
 import type { RunningProcess } from '../processes/agent-processes'
 import { isAlive } from '../processes/process-table'
-import { claudeConfigDir } from './files'
+import { claudeConfigDir, locateClaude } from './files'
 
 const MAX_ENTRY_BYTES = 64 * 1024
 /** The process table tells times in whole seconds, and a clock that was set may shift them by one. */
@@ -46,7 +46,8 @@ export class ClaudeRegistry {
   /** One whose file is being written is as it was. */
   private readProcess(folder: string, pid: number): ClaudeProcess | null {
     const record = readRecordFile(join(folder, `${pid}.json`), MAX_ENTRY_BYTES)
-    return record ? processIn(record) : (this.known.get(pid) ?? null)
+    if (!record) return this.known.get(pid) ?? null
+    return namesConversation(record, dirname(folder)) ? processIn(record) : null
   }
 }
 
@@ -56,6 +57,15 @@ function processIds(folder: string): number[] | null {
   } catch {
     return null
   }
+}
+
+/**
+ * Versions 2.1.75 to 2.1.85 may tell an id that no conversation ever gets, such as when they were started to go on with one. Later
+ * ones also tell what they do, and are right before a conversation has a file.
+ */
+function namesConversation({ sessionId, status, cwd }: JsonRecord, configDir: string): boolean {
+  if (typeof status === 'string' || typeof sessionId !== 'string') return true
+  return locateClaude(configDir, sessionId, typeof cwd === 'string' ? cwd : undefined).length > 0
 }
 
 /** Null for one that runs without a person, and for a file that says nothing. */
@@ -83,8 +93,10 @@ export function tellsOf(toldStart: unknown, process: Pick<RunningProcess, 'start
 
 /** The conversation that a running Claude Code shows, when it says so. */
 export function claudeConversationOf(process: RunningProcess): string | null {
-  const { sessionId, startedAt } = readOwnRecord(process) ?? {}
-  return typeof sessionId === 'string' && tellsOf(startedAt, process) ? sessionId : null
+  const record = readOwnRecord(process) ?? {}
+  const { sessionId, startedAt } = record
+  const isKnown = typeof sessionId === 'string' && tellsOf(startedAt, process)
+  return isKnown && namesConversation(record, configDir()) ? sessionId : null
 }
 
 /** What a running Claude Code says that it does: null when it says nothing, undefined while its file is written. */
@@ -107,6 +119,6 @@ function readOwnRecord(process: RunningProcess): JsonRecord | null {
   return readRecordFile(ownFile(process), MAX_ENTRY_BYTES)
 }
 
-function ownFile({ pid }: RunningProcess): string {
-  return join(claudeConfigDir(process.env, homedir()), 'sessions', `${pid}.json`)
-}
+const configDir = () => claudeConfigDir(process.env, homedir())
+
+const ownFile = ({ pid }: RunningProcess) => join(configDir(), 'sessions', `${pid}.json`)
