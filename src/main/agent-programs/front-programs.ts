@@ -13,9 +13,12 @@ export interface FrontProgram {
   startedAt: number
   /** It shows texts, and each letter is a command to it. */
   isPager?: boolean
+  /** A shell that takes no tabs, in pastes either. */
+  isFish?: boolean
 }
 
 const PAGERS: ReadonlySet<string> = new Set(['less', 'more', 'most', 'pager'])
+const FISH = /^-?fish$/
 
 /**
  * What is in front in each terminal, from one look at the process table; null when that cannot be read. `shells` are
@@ -49,10 +52,11 @@ export async function readFrontPrograms(
 function frontProgram(group: readonly AgentProcessRow[]): FrontProgram {
   const front = agentAmong(group)
   if (front) return { reader: front.agent, pid: front.pid, startedAt: front.startedAt }
-  const { argv, pgid, startedAt } = group.find(({ pid, pgid }) => pid === pgid) ?? group[0]!
+  const { argv, command, pgid, startedAt } = group.find(({ pid, pgid }) => pid === pgid) ?? group[0]!
   // Whoever started it waits in the same group, such as git.
   const isPager = group.some(({ command }) => PAGERS.has(nameOf(command)))
-  return { reader: isInteractiveShell(argv) ? 'shell' : 'other', pid: pgid, startedAt, isPager }
+  const isFish = FISH.test(nameOf(command))
+  return { reader: isInteractiveShell(argv) ? 'shell' : 'other', pid: pgid, startedAt, isPager, isFish }
 }
 
 /** The agent that gets the keys, among the processes in front of one shell. */

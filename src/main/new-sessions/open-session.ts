@@ -106,13 +106,13 @@ export class SessionOpener {
     if (!terminalStarted) {
       notes.push('The session was added but Orvane did not start its terminal yet. Is the main window open?')
     } else if (input.prompt?.trim()) {
-      const note = await this.sendPrompt(session.id, input.prompt, start, {
+      const sent = await this.sendPrompt(session.id, input.prompt, start, {
         ...input,
         caller,
         ...(input.startWithinMs && { startWithinMs: input.startWithinMs - (Date.now() - askedAt) }),
       })
-      promptSent = note === null
-      if (note) notes.push(note)
+      promptSent = sent.promptSent
+      if (sent.note) notes.push(sent.note)
     }
     return {
       sessionId: session.id,
@@ -245,13 +245,13 @@ export class SessionOpener {
     return found
   }
 
-  /** Answers null when the prompt was sent, else why not. */
+  /** The note says why it wasn't sent, or what of it was lost. */
   private async sendPrompt(
     sessionId: string,
     prompt: string,
     { command }: SessionStart,
     { host, caller, client, signal, startWithinMs }: OpenSessionInput,
-  ): Promise<string | null> {
+  ): Promise<{ promptSent: boolean; note?: string | undefined }> {
     const { starts, typing, startCommands, noteApiInput } = this.deps
     const forAgent = startCommands.startsAgent(command ?? '')
     const start = await starts.waitForStartup(sessionId, {
@@ -260,15 +260,20 @@ export class SessionOpener {
       isRemote: host !== undefined,
       timeoutMs: startWithinMs,
     })
-    if (start !== 'ready') return NOT_STARTED[start]
+    if (start !== 'ready') return { promptSent: false, note: NOT_STARTED[start] }
+    let note: string | undefined
+    const onLoss = (loss: string) => {
+      note = loss
+    }
     const at = Date.now()
     try {
-      if (!(await typing.type(sessionId, { text: prompt }, { forAgent, signal }))) return STUCK
+      const isSent = await typing.type(sessionId, { text: prompt }, { forAgent, signal, onLoss })
+      if (!isSent) return { promptSent: false, note: STUCK }
     } catch (error) {
-      return whyUnsent(error)
+      return { promptSent: false, note: whyUnsent(error) }
     }
     noteApiInput(sessionId, prompt, { caller, client }, at)
-    return null
+    return { promptSent: true, note }
   }
 }
 

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import type { AgentKind } from '../../shared/agents'
+import { awaitsAnswer } from '../../shared/commands/prompt'
 import type { FrontProgram } from '../agent-programs/front-programs'
 import { isAlive } from '../agent-programs/processes/process-table'
 import { Refusal } from '../refusal'
@@ -28,6 +29,10 @@ export interface InFront {
   isAgentUnready: boolean
   /** It takes keys only. */
   isPager: boolean
+  /** A shell that takes them for keys. */
+  losesTabs: boolean
+  /** What is asked before the session's agent has come, as by a start file. */
+  asksBefore: string | null
   /** An agent worked here, and something else is in front now. */
   hasAgentEnded: boolean
   /** Tells two runs of a program apart; null when that can't be told. */
@@ -205,6 +210,8 @@ export class InFrontReader {
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
         isAgentUnready: agent ? isBoxDue && !hasStarted : isOwnProgram(front),
         isPager: front?.isPager === true,
+        losesTabs: isShell && (front.isFish === true || !mirror.bracketedPaste(terminalId)),
+        asksBefore: !agent && hadAgent && seenIn === undefined ? this.question(terminalId) : null,
         hasAgentEnded: hadAgent && !agent && !isStarting,
         // One tmux may run several agents, one after another.
         program: run && `${run} ${agent}`,
@@ -213,6 +220,12 @@ export class InFrontReader {
       },
       mayHideAgent: isWithoutAgent || (!agent && !isShell && hadAgent && seenIn === undefined),
     }
+  }
+
+  private question(terminalId: string): string | null {
+    const { mirror } = this.deps
+    const line = mirror.inputLine(terminalId).before
+    return !mirror.bracketedPaste(terminalId) && awaitsAnswer(line) ? line.trim() : null
   }
 
   private agentIn(
@@ -269,8 +282,17 @@ export const AGENT_UNREADY =
 
 /** Why a text may not be typed there now; null when it may. */
 export function whyNotType(front: InFront, writing: Writing): Refusal | null {
-  const { agent, hasCursorInBox, unreadable, isShell, isAgentUnready, isPager, hasAgentEnded, holdsText } =
-    front
+  const {
+    agent,
+    hasCursorInBox,
+    unreadable,
+    isShell,
+    isAgentUnready,
+    isPager,
+    asksBefore,
+    hasAgentEnded,
+    holdsText,
+  } = front
   if (writing.forAgent && !agent) {
     const message = 'No agent is in front there, so something else would read the text.'
     return new Refusal('no_agent', message, { isShell })
@@ -286,6 +308,10 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
     return new Refusal('awaiting_input', message)
   }
   if (isAgentUnready) return new Refusal('awaiting_input', AGENT_UNREADY)
+  if (asksBefore) {
+    const message = `The agent there has not started yet, since something asks first: “${asksBefore}”. Answer with keys, such as ["enter"], or pass force: true to type an answer.`
+    return new Refusal('awaiting_input', message)
+  }
   if (hasAgentEnded) {
     const message =
       'The agent in this session has ended, so its shell would run the text as a command, or another program would take it. If that is meant, pass force: true; to start an agent again, too.'

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -51,4 +51,41 @@ test.runIf(isInstalled('less'))('a pager takes keys, and no text', async () => {
   await eventually(() => expect(mirror.screen(id).at(-1)).toBe('$'))
   await sendInput(id, { text: 'echo on$((1))' })
   await eventually(() => expect(mirror.screen(id)).toContain('on1'))
+})
+
+/** Behind what the service writes itself. */
+const addToStartFile = (line: string) => appendFileSync(join(homedir(), '.bash_profile'), `${line}\n`)
+
+test('a shell whose prompt looks like no other gets what it is opened with', async () => {
+  const { service, mirror } = startService()
+  addToStartFile(`bind 'set enable-bracketed-paste off'; PS1='shop, now: '`)
+  const { session, promptSent } = await service.work.openSession({
+    workspaceId: 'w',
+    prompt: 'echo on$((1))',
+    client: 'me',
+  })
+  expect(promptSent).toBe(true)
+  await eventually(() => expect(mirror.screen(session.id)).toContain('on1'))
+})
+
+test('whoever writes to an agent that has yet to start hears what is asked before', async () => {
+  const { service, mirror } = startService()
+  addToStartFile(`read -rp 'Attach to [1]: '`)
+  const { session } = await service.work.openSession({ workspaceId: 'w', command: 'claude', client: 'me' })
+  await eventually(() => expect(mirror.screen(session.id)).toContain('Attach to [1]:'))
+  await expect(service.work.sendInput(session.id, { text: 'Build it' })).rejects.toMatchObject({
+    code: 'awaiting_input',
+    message: expect.stringContaining('“Attach to [1]:”'),
+  })
+})
+
+test.runIf(isInstalled('fish'))('whoever types tabs into fish hears that they are missing', async () => {
+  const { service, folder, mirror, openShell } = startService()
+  const id = await openShell()
+  const { sendInput } = service.work
+  expect(await sendInput(id, { text: 'exec fish' })).not.toHaveProperty('note')
+  await eventually(() => expect(mirror.screen(id).at(-1)).toMatch(/[>#]$/))
+  const { note } = await sendInput(id, { text: "printf 'all:\n\tmake' > Makefile" })
+  await eventually(() => expect(readFileSync(join(folder, 'Makefile'), 'utf8')).toBe('all:\nmake'))
+  expect(note).toContain('tabs')
 })

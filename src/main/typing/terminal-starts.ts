@@ -121,7 +121,8 @@ export class TerminalStarts {
       const isExpected = isRemote || (startsAgent && !command) || this.entered.has(sessionId)
       if (agent && !isExpected) return 'taken'
       const asks = awaitsAnswer(mirror.inputLine(sessionId).before)
-      const isThere = startsAgent ? agent !== null : command || isRemote ? !isShell && !asks : isAtPrompt
+      // Not every prompt can be told from other output.
+      const isThere = startsAgent ? agent !== null : !asks && (command || isRemote ? !isShell : isShell)
       const isQuiet = now - Math.max(restsSince(sessionId), programSeenAt) >= STARTUP_QUIET_MS * pace
       // An agent that has drawn neither its input box nor a question yet is quiet because it still loads.
       const isDrawn =

@@ -18,6 +18,8 @@ const KEY_GAP_MS = 60
 const ANSWER_AWAITED_MS = 30_000
 const ANSWER_LOOK_MS = 300
 export const MAX_TEXT_LENGTH = 100_000
+const WITHOUT_TABS =
+  'The shell there takes tabs for keys, so the text arrived without them. What needs them, such as a Makefile, has to be written in another way.'
 
 export interface TypingInput {
   text?: string | undefined
@@ -37,6 +39,8 @@ interface SessionTypist extends Typist {
   client?: string | undefined
   /** Fires when whoever asked has gone. They will ask again. */
   signal?: AbortSignal | undefined
+  /** Told what of the text is lost, if anything. */
+  onLoss?: ((note: string) => void) | undefined
   /** The text goes behind what stands there already, and only as one paste. */
   adds?: boolean | undefined
 }
@@ -107,12 +111,16 @@ export class Typing {
     {
       signal,
       queues,
+      onLoss,
       ...input
-    }: TypingInput & { client?: string; caller?: string; signal?: AbortSignal; queues?: boolean },
+    }: TypingInput & { client?: string; caller?: string } & Pick<
+        SessionTypist,
+        'signal' | 'queues' | 'onLoss'
+      >,
   ): Promise<boolean> => {
     const at = Date.now()
     const client = JSON.stringify([input.client, input.caller])
-    const isSubmitted = await this.type(sessionId, input, { client, signal, queues })
+    const isSubmitted = await this.type(sessionId, input, { client, signal, queues, onLoss })
     if (isMessage(input) && isSubmitted) this.deps.noteApiInput(sessionId, input.text!, input, at)
     return isSubmitted
   }
@@ -226,6 +234,7 @@ export class Typing {
           typist,
         )
         await typed.type()
+        if (front.losesTabs && text.includes('\t')) typist.onLoss?.(WITHOUT_TABS)
         if (front.agent && text !== '') this.left.set(terminalId, { client: typist.client, typed })
         // The keys were meant for what follows the message.
         if (submit && !(await typed.submit())) return false

@@ -48,19 +48,27 @@ export class ClientWork {
   readonly sendInput = async (
     sessionId: string,
     input: TypingInput & { client?: string; caller?: string; signal?: AbortSignal },
-  ): Promise<SessionDescription & { submitted?: false }> => {
+  ): Promise<SessionDescription & { submitted?: false; note?: string }> => {
     const { records, aiControl, descriptions, typing } = this.deps
     aiControl.connect(sessionId, input.client)
+    let note: string | undefined
+    const onLoss = (loss: string) => {
+      note = loss
+    }
     const typeLater = async () => {
       const isWritten = await typing.answerWritten(sessionId, input.signal)
       if (!records.requireSession(sessionId).session.aiControl) throw disconnected()
-      return typing.typeForClient(sessionId, { ...input, queues: !isWritten })
+      return typing.typeForClient(sessionId, { ...input, onLoss, queues: !isWritten })
     }
     const waits = this.waiting.isBusy(sessionId) || typing.seemsToWriteAnswer(sessionId)
     const isSubmitted = await (waits && isMessage(input)
       ? this.waiting.run(sessionId, typeLater)
-      : typing.typeForClient(sessionId, input))
-    return { ...descriptions.getSession(sessionId), ...(isSubmitted ? {} : { submitted: false }) }
+      : typing.typeForClient(sessionId, { ...input, onLoss }))
+    return {
+      ...descriptions.getSession(sessionId),
+      ...(isSubmitted ? {} : { submitted: false }),
+      ...(note && { note }),
+    }
   }
 
   readonly openSession = async (

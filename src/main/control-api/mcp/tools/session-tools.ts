@@ -137,12 +137,13 @@ export const SESSION_TOOLS: readonly Tool[] = [
         force: optionalBoolean(args, 'force'),
       }
       const timeoutMs = milliseconds(optionalNumber(args['wait_seconds'], 'wait_seconds'), 0)
-      const { submitted, ...session } = await work.sendInput(sessionId, { ...input, client, caller, signal })
+      const sent = await work.sendInput(sessionId, { ...input, client, caller, signal })
+      const { submitted, note = submitted === false ? NOT_SUBMITTED : undefined, ...session } = sent
       if (timeoutMs === 0) {
-        return { sent: true, ...(submitted === false && { submitted, note: NOT_SUBMITTED }), session }
+        return { sent: true, ...(submitted === false && { submitted }), ...(note && { note }), session }
       }
       const screen = formatScreen(await screens.waitForIdle(sessionId, { timeoutMs, client, signal }))
-      return submitted === false ? `${NOT_SUBMITTED}\n\n${screen}` : screen
+      return note ? `${note}\n\n${screen}` : screen
     },
   ),
   tool(
