@@ -23,7 +23,6 @@ export const AttachmentChips = ({ attachments, onRemove }: AttachmentChipsProps)
         >
           <Mark attachment={attachment} />
           <span className="truncate">{name}</span>
-          {error && <span className={styles.reason}>{error}</span>}
           <IconButton
             size="tiny"
             title="Remove"

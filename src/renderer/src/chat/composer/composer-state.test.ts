@@ -93,9 +93,42 @@ beforeEach(() => {
 })
 afterEach(() => chat.end())
 
-test('files wait in the box while another session is on screen, also one that is still on its way', async () => {
+/** Answers what a file that is on its way becomes. */
+function holdFiles() {
   let arrive = (_result: AttachResult) => {}
   chat.transport.attachFile = () => new Promise(resolve => (arrive = resolve))
+  return (name: string) => arrive({ status: 'attached', path: `/files/${name}` })
+}
+
+test.each(['stays', 'goes to another session'])(
+  'what is sent before its file is there goes with it, when the person %s',
+  async where => {
+    const arrive = holdFiles()
+    const { box, close } = chat.open()
+    void box.addFiles([new File([], 'plan.md')])
+    box.write('Read this')
+    box.submit()
+    if (where !== 'stays') close()
+    arrive('plan.md')
+    await eventually(() => expect(chat.sent.map(({ text }) => text)).toEqual(['@/files/plan.md Read this']))
+    expect(readDraft('one')).toBe('')
+  },
+)
+
+test('what was changed since waits to be sent again', async () => {
+  const arrive = holdFiles()
+  const { box, contents } = chat.open()
+  void box.addFiles([new File([], 'plan.md')])
+  box.write('Read this')
+  box.submit()
+  box.write('Read this twice')
+  arrive('plan.md')
+  await eventually(() => expect(contents().attachments).toMatchObject([{ state: 'ready' }]))
+  expect([chat.sent, contents().heldText]).toEqual([[], null])
+})
+
+test('files wait in the box while another session is on screen, also one that is still on its way', async () => {
+  const arrive = holdFiles()
   const first = chat.open()
   void first.box.addFiles([new File([], 'plan.md')])
   first.close()
@@ -103,9 +136,7 @@ test('files wait in the box while another session is on screen, also one that is
   expect(other.contents().attachments).toEqual([])
   other.close()
   const again = chat.open()
-  again.box.submit()
-  expect([chat.sent, again.contents().isHeldByFiles]).toEqual([[], true])
-  arrive({ status: 'attached', path: '/files/plan.md' })
+  arrive('plan.md')
   await eventually(() => expect(again.contents().attachments).toMatchObject([{ state: 'ready' }]))
   again.box.submit()
   expect(chat.sent.map(({ text }) => text)).toEqual(['@/files/plan.md'])
@@ -124,6 +155,9 @@ test('a refused message comes back with its files, before what was written meanw
   const { box, contents } = chat.open()
   await box.addFiles([new File([], 'a b.txt'), new File([], 'bad')])
   box.write('first')
+  box.submit()
+  // The person hears first that a file is missing.
+  expect(chat.sent).toEqual([])
   box.submit()
   expect(chat.sent[0]!.text).toBe('@"/files/a b.txt" first')
   expect(contents()).toMatchObject({ text: '', attachments: [], sending: 1 })

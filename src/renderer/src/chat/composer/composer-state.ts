@@ -70,8 +70,10 @@ interface ComposerContents {
   notice: Notice | null
   /** What the agent's own input box holds, and a quick reply that it kept from being sent. */
   busy: { draft: string; reply?: string } | null
-  /** The person wanted to send while files were on their way, which this waits for. */
-  isHeldByFiles: boolean
+  /** What the person sent while files were on their way. It goes once they are there. */
+  heldText: string | null
+  /** The files that could not be attached, and of which the person has heard: the next message goes without them. */
+  missed: readonly number[]
   /** How many messages are on their way. */
   sending: number
   /** The agent was asked to stop and hasn't answered. */
@@ -104,6 +106,7 @@ export class ComposerState {
   compositionEndAt = 0
   /** What goes once the answer before it is there, unless the person goes on writing. */
   private behindAnswer = ''
+  private stopListening = () => {}
 
   constructor(
     readonly sessionId: string,
@@ -119,7 +122,8 @@ export class ComposerState {
       attachments,
       notice: lateNotices.get(sessionId) ?? null,
       busy: null,
-      isHeldByFiles: false,
+      heldText: null,
+      missed: [],
       sending: 0,
       isStopping: false,
       quickReply: null,
@@ -144,25 +148,39 @@ export class ComposerState {
   show(): () => void {
     shownBoxes.add(this)
     lateNotices.delete(this.sessionId)
-    const stopListening = onDraftReplaced(this.sessionId, this.takeDraft)
+    this.stopListening()
+    this.stopListening = onDraftReplaced(this.sessionId, this.takeDraft)
     // It may have changed since the box was made.
     this.takeDraft(readChatDraft(this.sessionId))
     return () => {
       shownBoxes.delete(this)
-      stopListening()
+      if (this.get().heldText === null) this.stopListening()
     }
   }
 
   private takeDraft = ({ text, attachments }: ChatDraft) => {
-    if (attachments !== this.get().attachments) {
-      this.set({ attachments, ...(attachments.length === 0 && { isHeldByFiles: false }) })
-    }
-    if (text === this.get().text) return
+    if (attachments !== this.get().attachments) this.set({ attachments })
+    if (text === this.get().text) return this.sendHeld()
     // Words that are being dictated would write over a text from elsewhere.
     this.dictation.leave()
     this.noteEmptied(text)
     const caret = text.length
     this.set({ text, caret, caretWanted: { at: caret, takesKeyboard: false }, isMenuClosed: true })
+    this.letGo()
+  }
+
+  private sendHeld(): void {
+    const { heldText, attachments } = this.get()
+    if (heldText === null || attachments.some(({ state }) => state === 'attaching')) return
+    this.letGo()
+    if (attachments.every(({ state }) => state === 'ready')) void this.send()
+  }
+
+  /** What was changed since goes when the person sends it again. */
+  private letGo(): void {
+    if (this.get().heldText === null) return
+    this.set({ heldText: null })
+    if (!shownBoxes.has(this)) this.stopListening()
   }
 
   /** Every change of the text that begins here. With a caret, the box also takes the keyboard. */
@@ -173,6 +191,7 @@ export class ComposerState {
     attachments = readChatDraft(this.sessionId).attachments,
   ): void {
     this.noteEmptied(text)
+    if (text !== this.get().text) this.letGo()
     this.set({
       text,
       attachments,
@@ -233,6 +252,7 @@ export class ComposerState {
   }
 
   removeAttachment(id: number): void {
+    this.letGo()
     saveDraft(this.sessionId, { attachments: this.get().attachments.filter(item => item.id !== id) })
   }
 
@@ -268,17 +288,19 @@ export class ComposerState {
 
   /** Sends what the box holds, or another text in its place, which leaves the box alone. */
   async send(instead?: string, options?: SendOptions): Promise<void> {
-    const { text, attachments, sending } = this.get()
+    const { text, attachments, missed, sending } = this.get()
     const isFromBox = instead === undefined
     const message = instead ?? outgoingMessage(attachments, text)
     if (isFromBox && attachments.some(({ state }) => state === 'attaching')) {
-      this.set({ isHeldByFiles: true, notice: null })
+      this.set({ heldText: text, notice: null })
       return
     }
+    const failed = attachments.filter(({ state }) => state === 'error').map(({ id }) => id)
+    if (isFromBox && failed.some(id => !missed.includes(id))) return this.set({ missed: failed })
     if (isBlank(message) || (isFromBox && message.length > MAX_CHAT_TEXT_LENGTH)) return
 
     const runs = isFromBox ? this.dictation.takeForSend() : []
-    this.set({ sending: sending + 1, notice: null, busy: null, ...(isFromBox && { isHeldByFiles: false }) })
+    this.set({ sending: sending + 1, notice: null, busy: null })
     const answer = this.askHostToSend(message, {
       ...options,
       ...(isFromBox && { draft: chatPlace(this.sessionId) }),

@@ -108,7 +108,7 @@ function SessionComposer(props: ComposerProps) {
   )
   const contents = useStore(state.contents)
   const { text, caretWanted, attachments, notice, busy, sending, isStopping, quickReply } = contents
-  const { isHeldByFiles } = contents
+  const { heldText, missed } = contents
   const { available: canDictate, phase } = useStore(state.dictation.state)
   const isDictating = phase !== 'idle'
 
@@ -310,7 +310,7 @@ function SessionComposer(props: ComposerProps) {
         </div>
       )}
       {shownNotice && <NoticeLine {...shownNotice} text={noticeWords(shownNotice, touch)} />}
-      {isHeldByFiles && <FilesNote attachments={attachments} />}
+      <FilesNote attachments={attachments} isHeld={heldText !== null} missed={missed} />
       {quickReplies.length > 0 && isBare && !hasQuestion && (
         <QuickReplyRow busy={quickReply !== null}>
           {quickReplies.map(reply => (

@@ -13,14 +13,23 @@ export const NoticeLine = ({ tone, text }: Notice) => (
   </div>
 )
 
-/** For whoever wanted to send before the files were there. */
-export function FilesNote({ attachments }: { attachments: readonly Attachment[] }) {
-  // The file itself says so.
-  if (attachments.some(({ state }) => state === 'error')) return null
-  const [files, are] = attachments.length > 1 ? ['files', 'are'] : ['file', 'is']
-  const text = attachments.some(({ state }) => state === 'attaching')
-    ? `Not sent yet: wait for the ${files}, then send again.`
-    : `The ${files} ${are} ready. Send your message now.`
+interface FilesNoteProps {
+  attachments: readonly Attachment[]
+  /** The message goes with them once they are there. */
+  isHeld: boolean
+  /** Those without which the next message goes. */
+  missed: readonly number[]
+}
+
+/** What the message waits for, and what it would lack. */
+export function FilesNote({ attachments, isHeld, missed }: FilesNoteProps) {
+  const failed = attachments.find(({ state }) => state === 'error')
+  if (failed) {
+    const goes = missed.includes(failed.id) ? ' Your message was not sent: send it again to do without.' : ''
+    return <NoticeLine tone="error" text={`“${failed.name}”: ${failed.error}${goes}`} />
+  }
+  if (!isHeld) return null
+  const text = attachments.length > 1 ? 'Goes when the files are there.' : 'Goes when the file is there.'
   return <NoticeLine tone="info" text={text} />
 }
 
