@@ -190,11 +190,12 @@ async function timeOfList(count: number): Promise<number> {
   return time
 }
 
-/** Of scripts and styles, as they were sent. What is fetched ahead for later doesn't count. */
+/** Of scripts and styles, as they were sent. What is fetched ahead for later doesn't count, nor what came from the cache. */
 function bytesUntil(time: number): number {
   const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
   return files
     .filter(({ name, startTime }) => startTime < time && /\.(?:js|css)$/.test(name))
+    .filter(({ transferSize }) => transferSize > 0)
     .reduce((bytes, { encodedBodySize }) => bytes + encodedBodySize, 0)
 }
 

@@ -337,7 +337,7 @@ test('a key that was on its way as the line broke arrives soon, or the person he
   await loseKey()
   await sleep(3000)
   line.restore()
-  await lines.waitForSelector('::-p-text(^C: This reached)')
+  await lines.waitForSelector('::-p-text(^C: Not typed.)')
 
   line.hold()
   await lines.$eval('[aria-label="Control C"]', key => (key as HTMLElement).click())
@@ -346,7 +346,7 @@ test('a key that was on its way as the line broke arrives soon, or the person he
   await lines.$eval('[aria-label="Send"]', button => (button as HTMLElement).click())
   await sleep(1200)
   line.restore()
-  await lines.waitForSelector('::-p-text(this was not typed either)')
+  await lines.waitForSelector('::-p-text(Not typed. Look at the terminal)')
   expect(await lines.$eval(LINE, field => (field as HTMLInputElement).value)).toContain('echo behind')
   expect(await rows()).not.toContain('behind 42')
   await lines.$eval(LINE, field => (field as HTMLInputElement).select())

@@ -222,6 +222,9 @@ test('nothing lies beyond the edge of a small phone, or of one that is held side
 test('the prompt is in sight, however little the keyboard leaves of the terminal', async () => {
   await openSession('Server', 'Terminal')
   await tap('Type')
+  // Letters that nobody could read are folded from the start.
+  await phone.waitForSelector('.phone-fold-cursor')
+  await tap('Wrap to screen')
   await type('Line for the terminal', 'clear; seq 90; echo "$((40 + 2)) is the last"')
   await tap('Send')
   await onScreen('Server', '42 is the last')

@@ -17,5 +17,7 @@ await main(async () => {
     throw new Refusal(`This needs ${missing.join(' and ')}, which Debian and its relatives have.`)
   }
   const tests = [process.execPath, 'node_modules/vitest/vitest.mjs', 'run', '--project', 'webkit']
-  return run('xvfb-run', ['--auto-servernum', ...tests, ...process.argv.slice(2)])
+  // The desktop's services would start for these tests, and mount something in their home folder that outlives them.
+  const env = { ...process.env, DBUS_SESSION_BUS_ADDRESS: 'disabled:' }
+  return run('xvfb-run', ['--auto-servernum', ...tests, ...process.argv.slice(2)], { env })
 })

@@ -436,9 +436,9 @@ test('what a phone types goes only to whom its screen shows', async () => {
   agent.tell()
   await eventually(() => expect(mirror.screen(agent.id).join()).toContain('git push --force'))
   // The screen of the phone still has the input box.
-  expect(await toAgent.type('\r', { seen: calm })).toContain('something else by now')
-  expect(await toAgent.type('1', { seen: calm })).toContain('something else by now')
-  expect(await toAgent.type('\r', { until: Date.now() - 1 })).toContain('too late')
+  expect(await toAgent.type('\r', { seen: calm })).toContain('Not typed.')
+  expect(await toAgent.type('1', { seen: calm })).toContain('Not typed.')
+  expect(await toAgent.type('\r', { until: Date.now() - 1 })).toContain('Not typed.')
   expect(await toAgent.type('\x1b[B')).toBe('typed')
   expect(await toAgent.type('\r', { seen: shown(agent.id) })).toBe('typed')
   await eventually(() => expect(agent.heard()).toHaveLength(2))
@@ -446,7 +446,7 @@ test('what a phone types goes only to whom its screen shows', async () => {
   host.writeInput(agent.id, '\x03\x03')
   await eventually(async () => expect((await host.frontProgram(agent.id))?.reader).toBe('shell'))
   await eventually(() => expect(mirror.inputLine(agent.id).before).toMatch(/\$ $/))
-  expect(await toAgent.type('touch wrong', { enter, seen: talking })).toContain('something else by now')
+  expect(await toAgent.type('touch wrong', { enter, seen: talking })).toContain('Not typed.')
   expect(mirror.inputLine(agent.id).before).toMatch(/\$ $/)
 
   const toShell = await connect(shell)
@@ -459,8 +459,8 @@ test('what a phone types goes only to whom its screen shows', async () => {
   await eventually(() => expect(mirror.screen(shell)).toContain('[yno]'))
 
   // Whoever asks for a line settles that it isn't typed any more.
-  expect(await toShell.say({ type: 'ask' }, 'lost')).toContain('before this line was typed')
-  expect(await toShell.type('echo late', { enter }, 'lost')).toContain('before this line was typed')
+  expect(await toShell.say({ type: 'ask' }, 'lost')).toContain('Not typed.')
+  expect(await toShell.type('echo late', { enter }, 'lost')).toContain('Not typed.')
   expect(await toAgent.say({ type: 'ask' }, 'line')).toBe('typed')
   expect(mirror.screen(shell).join()).not.toContain('late')
 })

@@ -110,6 +110,10 @@ export const PHONE_MAX_INPUT_LENGTH = 16_000
 /** What takes longer to the Mac isn't typed: something else may be on the screen by then. */
 export const PHONE_INPUT_FRESH_MS = 3000
 
+/** What people hear of what they typed into a phone's terminal, whatever kept it from arriving. */
+export const NOT_TYPED_MESSAGE = 'Not typed. Look at the terminal, then send it again.'
+export const MAY_BE_TYPED_MESSAGE = 'This may have been typed. Look first.'
+
 /** What the server tells a phone's terminal. The snapshot comes first, then all output after it, each once and in order. */
 export type PhoneTerminalMessage =
   | { type: 'snapshot'; data: string; cols: number; rows: number; role: PhoneRole }

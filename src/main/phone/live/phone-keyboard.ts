@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { PHONE_INPUT_FRESH_MS } from '../../../shared/phone/api'
+import { NOT_TYPED_MESSAGE, PHONE_INPUT_FRESH_MS } from '../../../shared/phone/api'
 import { rowWords, screenMarks } from '../../../shared/phone/screen-marks'
-import { COMPUTER_WORD } from '../../computer-word'
 import { Refusal } from '../../refusal'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
@@ -23,10 +22,6 @@ const ENTER = '\r'
 /** Empties the line of a shell, and of a terminal that waits for one. */
 const CLEAR_LINE = '\x15'
 
-const LATE = `This reached the ${COMPUTER_WORD} too late to be typed. Look at the terminal, then try again.`
-const CHANGED = 'The terminal shows something else by now, so this was not typed. Look, then try again.'
-const BEHIND =
-  'What was typed before this did not get through in time, so this was not typed either. Look at the terminal, then try again.'
 const NO_ENTER = 'Something else came up before Enter, so it was not pressed. Look at the terminal.'
 const ENDED = 'The shell in this session has exited.'
 
@@ -60,7 +55,7 @@ export class PhoneKeyboard {
   /** Answers why it wasn't typed, or not in full; null when it was. */
   type(sessionId: string, input: PhoneInput): Promise<string | null> {
     return this.deps.typing.inTypingLane(sessionId, async () => {
-      if (this.isBehindRefused(sessionId, input)) return BEHIND
+      if (this.isBehindRefused(sessionId, input)) return NOT_TYPED_MESSAGE
       const refusal = await this.typeNow(sessionId, input)
       if (refusal === null) this.refusedAt.delete(sessionId)
       else this.refusedAt.set(sessionId, Date.now())
@@ -88,8 +83,8 @@ export class PhoneKeyboard {
     const rows = sends
       ? rowsBeforeEnter(screen, mirror.inputLine(sessionId).before, program?.reader ?? null)
       : askedRows(screen)
-    if (isLate(until)) return LATE
-    if (!screenMarks(rows).every(mark => seen.has(mark))) return CHANGED
+    if (isLate(until)) return NOT_TYPED_MESSAGE
+    if (!screenMarks(rows).every(mark => seen.has(mark))) return NOT_TYPED_MESSAGE
     if (front?.agent && front.hasCursorInBox !== false && rows.length === 0) {
       return this.sendMessage(sessionId, input, front)
     }

@@ -1,15 +1,18 @@
-import { PHONE_MAX_INPUT_LENGTH, type PhoneTerminalMessage } from '../../../shared/phone/api'
+import {
+  MAY_BE_TYPED_MESSAGE,
+  NOT_TYPED_MESSAGE,
+  PHONE_MAX_INPUT_LENGTH,
+  type PhoneTerminalMessage,
+} from '../../../shared/phone/api'
 import { COMPUTER_WORD } from '../../computer-word'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
-import { MAY_HAVE_ARRIVED_MESSAGE } from '../server/exchange'
 import type { SocketVisit } from '../server/phone-sockets'
 import type { PhoneKeyboard } from './phone-keyboard'
 
-const NOT_TYPED = 'The connection broke before this line was typed.'
 /** Nobody asks for single keys again, but for lines, also after a new start. */
-const AS_LINE = { unknown: async () => MAY_HAVE_ARRIVED_MESSAGE }
+const AS_LINE = { unknown: async () => MAY_BE_TYPED_MESSAGE }
 
 export interface TerminalInputDependencies {
   terminals: Pick<TerminalManager, 'writeFromView'>
@@ -43,7 +46,8 @@ export async function hearTerminalInput(
   if (isEmpty && !isQuestion) return null
   if (visit.role === 'watch') return refuse('view_only', 'This device can only watch.')
   // A line that is still on its way finds this answer.
-  if (isQuestion) return outcome(requestId, await visit.once(requestId, async () => NOT_TYPED, AS_LINE))
+  if (isQuestion)
+    return outcome(requestId, await visit.once(requestId, async () => NOT_TYPED_MESSAGE, AS_LINE))
   if (isEmpty) return null
   if (data.length > PHONE_MAX_INPUT_LENGTH) {
     return refuse('too_large', `Input is limited to ${PHONE_MAX_INPUT_LENGTH} characters at a time.`)

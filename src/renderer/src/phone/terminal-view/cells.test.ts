@@ -41,7 +41,7 @@ test.each([
     'faint',
     '\x1b[2;3;4m',
     {
-      color: 'color-mix(in srgb, #e0e0e0 50%, transparent)',
+      color: 'color-mix(in srgb, #e0e0e0 55%, transparent)',
       fontStyle: 'italic',
       textDecoration: 'underline',
     },

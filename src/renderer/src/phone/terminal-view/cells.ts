@@ -84,7 +84,7 @@ export function cellStyle(cell: Cell, theme: ITheme): CSSProperties {
     css(isInverse ? backOf(cell) : frontOf(cell), theme, isBold) ?? (isInverse ? theme.background : undefined)
   const back =
     css(isInverse ? frontOf(cell) : backOf(cell), theme) ?? (isInverse ? theme.foreground : undefined)
-  const dimmed = `color-mix(in srgb, ${front ?? theme.foreground} 50%, transparent)`
+  const dimmed = `color-mix(in srgb, ${front ?? theme.foreground} 55%, transparent)`
   const color = cell.isInvisible() ? 'transparent' : cell.isDim() ? dimmed : front
   return {
     ...(color && { color }),

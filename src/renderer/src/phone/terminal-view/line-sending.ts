@@ -1,11 +1,7 @@
+import { MAY_BE_TYPED_MESSAGE, NOT_TYPED_MESSAGE } from '../../../../shared/phone/api'
 import { draftAt, writeDraft } from '../../ui/drafts'
-import { computerWord } from '../../ui/mac'
 import { newRequestId, REMEMBERED_MS } from '../requests/repeating'
 import type { TerminalLink } from './terminal-link'
-
-const MAY_HAVE_ARRIVED = `The ${computerWord} did not confirm this line. Look at the terminal before you send it again.`
-
-const NOT_TYPED = 'This line has not been typed yet.'
 
 interface SentLine {
   requestId: string
@@ -59,7 +55,7 @@ export class LineSending {
   }
 
   /** The line is in its field again, before what was written since. */
-  private giveUp(id?: string, returned = NOT_TYPED): void {
+  private giveUp(id?: string, returned = NOT_TYPED_MESSAGE): void {
     const { text, sending } = readLine(this.sessionId)
     if (!sending || (id !== undefined && id !== sending.requestId)) return
     this.write({ text: text === '' ? sending.text : `${sending.text} ${text}`, returned })
@@ -70,7 +66,7 @@ export class LineSending {
     const { sending } = readLine(this.sessionId)
     if (!sending) return
     if (Date.now() - sending.at < REMEMBERED_MS) this.link.askFor(sending.requestId)
-    else this.giveUp(undefined, MAY_HAVE_ARRIVED)
+    else this.giveUp(undefined, MAY_BE_TYPED_MESSAGE)
   }
 
   private typed(id: string): void {

@@ -4,7 +4,7 @@ import { REMEMBERED_MS } from '../requests/repeating'
 /** The Mac confirms each input. */
 const CONFIRMATION_MS = 5000
 /** What takes longer than a moment is seen to be on its way. */
-const MOMENT_MS = 300
+const MOMENT_MS = 1000
 
 interface Sent {
   /** It found no connection. */

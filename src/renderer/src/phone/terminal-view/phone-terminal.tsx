@@ -3,6 +3,7 @@ import './font/font.css'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useStore } from 'zustand'
+import { NOT_TYPED_MESSAGE } from '../../../../shared/phone/api'
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { terminalColours } from '../../design/terminal-colours'
 import { Segments } from '../../ui/choices'
@@ -14,9 +15,7 @@ import styles from './phone-terminal.module.css'
 import { PhoneSecretInput } from './secret-input'
 import { SECRET_PROMPT_ROWS, secretPrompt } from './secret-prompt'
 import { TerminalGrid } from './terminal-grid'
-import { NOT_TYPED, TerminalLink, type TerminalState } from './terminal-link'
-
-const STILL_SENDING = 'The line before this one was still on its way, so this was not sent.'
+import { TerminalLink, type TerminalState } from './terminal-link'
 
 interface PhoneTerminalProps {
   sessionId: string
@@ -189,9 +188,9 @@ function Typing({ link, line, lines }: TypingProps) {
           }}
           onSubmit={() => {
             if (line.sending) {
-              if (line.text !== '') link.say(STILL_SENDING)
+              if (line.text !== '') link.say(NOT_TYPED_MESSAGE)
             } else if (line.text === '') link.type('\r')
-            else if (!lines?.send(line.text)) link.say(NOT_TYPED)
+            else if (!lines?.send(line.text)) link.say(NOT_TYPED_MESSAGE)
           }}
         />
       ) : (

@@ -1,10 +1,9 @@
 import { ArrowUp, Lock } from 'lucide-react'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { NOT_TYPED_MESSAGE } from '../../../../shared/phone/api'
 import { keepKeyboard } from './input-line'
 import styles from './input-line.module.css'
 import { validSecret } from './secret-prompt'
-
-const EMPTIED = 'The connection broke, so nothing was sent. Enter it again.'
 
 interface PhoneSecretInputProps {
   /** What the program asks, in its words. A new question needs a new field. */
@@ -32,7 +31,11 @@ export function PhoneSecretInput({ prompt, connected, onSend }: PhoneSecretInput
       document.removeEventListener('visibilitychange', emptyWhenHidden)
       window.removeEventListener('pagehide', empty)
       // Half of one would be taken for all of it.
-      setProblem(field.current?.value ? EMPTIED : problem => (problem === EMPTIED ? EMPTIED : null))
+      setProblem(
+        field.current?.value
+          ? NOT_TYPED_MESSAGE
+          : problem => (problem === NOT_TYPED_MESSAGE ? NOT_TYPED_MESSAGE : null),
+      )
       empty()
     }
   }, [connected])
@@ -43,7 +46,7 @@ export function PhoneSecretInput({ prompt, connected, onSend }: PhoneSecretInput
     const { value } = field.current!
     field.current!.value = ''
     if (!validSecret(value)) setProblem('Enter a single-line password or PIN.')
-    else setProblem(onSend(value) ? null : 'Not sent — check the terminal before entering it again.')
+    else setProblem(onSend(value) ? null : NOT_TYPED_MESSAGE)
   }
   return (
     <form onSubmit={submit} onMouseDown={keepKeyboard}>

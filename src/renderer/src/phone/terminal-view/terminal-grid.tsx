@@ -4,7 +4,6 @@ import {
   ChevronsUp,
   MoveHorizontal,
   WrapText,
-  X,
   ZoomIn,
   ZoomOut,
 } from 'lucide-react'
@@ -17,7 +16,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { Button, IconButton } from '../../ui/button'
+import { IconButton } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
 import styles from './phone-terminal.module.css'
 import { useSight } from './sight'
@@ -46,12 +45,14 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
   const natural = useNaturalSize(link, host)
   const room = useInnerSize(area)
   const [zoom, setZoom] = useState(readZoom)
-  const [wraps, setWraps] = useState(readWraps)
+  const [wantsWraps, setWantsWraps] = useState(readWraps)
   const [fits, setFits] = useState(readFits)
   const size = useMacSize(link)
 
   const fitScale = natural.width > 0 && room.width > 0 ? Math.min(1, room.width / natural.width) : 1
   const scale = zoom === null ? fitScale : Math.max(fitScale, zoom)
+  const isTooSmall = size !== null && zoom === null && !fits && FONT_SIZE * scale < READABLE_PX
+  const wraps = wantsWraps ?? isTooSmall
   const sight = useSight({ link, area, natural, scale: wraps ? null : scale })
   const changeZoom = (next: number | null, spot: { x: number; y: number } | null = null) => {
     sight.keep(spot)
@@ -60,7 +61,7 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
   }
   const toggleWraps = () => {
     if (link) link.isReading = false
-    setWraps(!wraps)
+    setWantsWraps(!wraps)
     keepWraps(!wraps)
   }
   const fitWidth = () => {
@@ -68,7 +69,6 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
     setFits(true)
     keepFits()
   }
-  const isTooSmall = size !== null && !wraps && zoom === null && !fits && FONT_SIZE * scale < READABLE_PX
   const touches = useTouches({
     scale,
     onPinch: (wanted, spot) => changeZoom(Math.min(MAX_SCALE, Math.max(fitScale, wanted)), spot),
@@ -137,15 +137,6 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
           <ArrowDownToLine size={20} />
         </IconButton>
       </div>
-      {isTooSmall && (
-        <div className={styles.hint}>
-          <span>Too small to read?</span>
-          <Button onClick={toggleWraps}>Wrap Lines</Button>
-          <IconButton title="Keep it as wide as the phone" onClick={fitWidth}>
-            <X size={20} />
-          </IconButton>
-        </div>
-      )}
       <div className={styles.frame}>
         <div
           ref={area}

@@ -14,6 +14,7 @@ import { parseInTurns } from '../../../../shared/emulator/parsing'
 import { countEmojiAsWide } from '../../../../shared/emulator/widths'
 import { mentionNameFor } from '../../../../shared/organisation/session-catalog'
 import {
+  NOT_TYPED_MESSAGE,
   PHONE_API,
   PHONE_INPUT_FRESH_MS,
   type PhoneTerminalInput,
@@ -21,7 +22,6 @@ import {
 } from '../../../../shared/phone/api'
 import { screenMarks } from '../../../../shared/phone/screen-marks'
 import type { PhoneRole } from '../../../../shared/phone/state'
-import { computerWord } from '../../ui/mac'
 import { showToast } from '../../ui/notices/toast'
 import { LiveSocket } from '../requests/live-socket'
 import { macTime } from '../requests/mac-clock'
@@ -38,7 +38,6 @@ export const FONT_FACE = `${FONT_SIZE}px "ORVA Phone Mono"`
 const SCROLLBACK_LINES = 5000
 const STABLE_MS = 10_000
 const NOTICE_MS = 4000
-export const NOT_TYPED = `There was no connection to the ${computerWord}, so this was not typed.`
 const ARROW = /^\x1b[[O][A-D]$/
 /** It doesn't bring back a cursor that was hidden. */
 const RESET = '\x1bc\x1b[?25h'
@@ -88,7 +87,7 @@ export class TerminalLink {
   private readonly socket: LiveSocket
   private readonly onItsWay = new OnItsWay({
     onSlow: ({ type }) => this.state.setState({ sending: type === 'wheel' ? 'scrolling' : 'input' }),
-    onMissed: requestId => this.refused(requestId, NOT_TYPED),
+    onMissed: requestId => this.refused(requestId, NOT_TYPED_MESSAGE),
     onLost: () => this.socket.renew(),
     onSettled: () => {
       this.state.setState({ sending: null })
@@ -159,7 +158,7 @@ export class TerminalLink {
 
   /** Types a key for what the screen shows now. It arrives once, or the person hears that it didn't. */
   type(data: string): void {
-    if (data !== '' && !this.sendSoon(this.inputOf(data))) this.say(`${keyName(data)}: ${NOT_TYPED}`)
+    if (data !== '' && !this.sendSoon(this.inputOf(data))) this.say(`${keyName(data)}: ${NOT_TYPED_MESSAGE}`)
   }
 
   /**

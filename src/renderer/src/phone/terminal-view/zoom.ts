@@ -18,6 +18,9 @@ export const keepZoom = (zoom: number | null) => writeStorage(ZOOM_KEY, zoom ===
 export const readFits = () => readStorage(FIT_KEY) === '1'
 export const keepFits = () => writeStorage(FIT_KEY, '1')
 
-/** Whether lines are folded to the phone's width. */
-export const readWraps = () => readStorage(WRAP_KEY) === '1'
-export const keepWraps = (wraps: boolean) => writeStorage(WRAP_KEY, wraps ? '1' : null)
+/** Whether lines are folded to the phone's width; null as long as the person hasn't said. */
+export function readWraps(): boolean | null {
+  const kept = readStorage(WRAP_KEY)
+  return kept ? kept === '1' : null
+}
+export const keepWraps = (wraps: boolean) => writeStorage(WRAP_KEY, wraps ? '1' : '0')
