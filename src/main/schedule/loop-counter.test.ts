@@ -63,7 +63,9 @@ test('lines count once they are whole', () => {
   loops.recordOutput('a', '\nRound 8\n', 5000)
   loops.recordOutput('a', 'Round 9\n', 7999)
   loops.recordOutput('a', 'Round 10\n', 8000)
-  expect(rounds.slice(3)).toEqual(['1@5000', '2@8000'])
+  // The clock was set back.
+  loops.recordOutput('a', 'Round 11\n', 100)
+  expect(rounds.slice(3)).toEqual(['1@5000', '2@8000', '3@100'])
 })
 
 test('an unlucky pattern and endless lines hold nothing up', () => {

@@ -84,9 +84,9 @@ export class LoopCounter {
     this.onIteration({ terminalId, index: counting.count, at })
   }
 
-  /** Too soon after the last round to be another one. */
+  /** Too soon after the last round to be another one. The clock may have been set back since. */
   private isAbsorbed({ lastCountedAt }: Counting, at: number): boolean {
-    return lastCountedAt !== null && at - lastCountedAt < this.config.debounceMs
+    return lastCountedAt !== null && Math.abs(at - lastCountedAt) < this.config.debounceMs
   }
 
   private countingOf(terminalId: string): Counting {

@@ -203,7 +203,7 @@ export class LoopManager {
     if (!terminal) return
     const now = Date.now()
     const isAtRest = terminal.status === 'ready' || terminal.status === 'stopped'
-    if (isAtRest && now - (terminal.resizedAt ?? Number.NEGATIVE_INFINITY) < REDRAW_MS) return
+    if (isAtRest && Math.abs(now - (terminal.resizedAt ?? Number.NEGATIVE_INFINITY)) < REDRAW_MS) return
     this.attempt(() => this.counter.recordOutput(terminalId, data, now))
     if (terminal.status !== 'running') this.setStatus(terminalId, terminal, 'running', now)
 

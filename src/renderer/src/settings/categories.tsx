@@ -70,7 +70,11 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         label: 'Keyboard',
         Icon: Keyboard,
         Section: KeyboardSection,
-        rows: { 'Keyboard Shortcuts': 'shortcut shortcuts key keys binding bindings hotkey' },
+        rows: {
+          'Keyboard Shortcuts': 'shortcut shortcuts key keys binding bindings hotkey',
+          'Scroll Shortcuts': 'top bottom end terminal chat',
+          'Floating Scroll Buttons': 'top bottom arrows terminal',
+        },
       },
       {
         id: 'sidebar',

@@ -78,5 +78,6 @@ test('a run says what became of it', () => {
   const missed: AutocronRun = { ...run, trigger: 'scheduled', status: 'missed', missedCount: 0, note: 'Off' }
   expect([runOutcome(missed).word, runDetail({ ...missed, closedAt: undefined })]).toEqual(['missed', 'Off'])
   expect(formatWhen(at, at)).toMatch(/^Today /)
+  expect(formatWhen(at, at + 366 * 24 * 60 * 60 * 1000)).toContain(String(new Date(at).getFullYear()))
   expect(formatWhen(null)).toBe('—')
 })

@@ -9,12 +9,14 @@ export const MISSED_LABELS: Readonly<Record<MissedRunSetting['policy'], string>>
 
 const TIME = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
 const DAY = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' })
+const DAY_OF_YEAR = new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' })
 
-/** "Today 08:00", "Mar 7 08:00"; "—" without a time. */
+/** "Today 08:00", "Mar 7 08:00", "Mar 7, 2028 08:00"; "—" without a time. */
 export function formatWhen(at: number | null | undefined, now = Date.now()): string {
   if (!at) return '—'
-  const isToday = new Date(at).toDateString() === new Date(now).toDateString()
-  return `${isToday ? 'Today' : DAY.format(at)} ${TIME.format(at)}`
+  const [date, today] = [new Date(at), new Date(now)]
+  const day = date.getFullYear() === today.getFullYear() ? DAY : DAY_OF_YEAR
+  return `${date.toDateString() === today.toDateString() ? 'Today' : day.format(at)} ${TIME.format(at)}`
 }
 
 /** What became of a run, in a word, and whether that needs somebody. */

@@ -59,13 +59,30 @@ test('what the main process stores by itself is not written back by a change tha
 })
 
 test('saving edited settings changes the edited keys only', async () => {
-  const opened = { ...testSettings, worktreePath: '/trees', ignoredPorts: [1] }
-  const { read, ...answers } = storedSettings({ ...opened, ignoredPorts: [1, 2], theme: 'light' })
+  const keyboard = { scrollShortcuts: true, showScrollButtons: true }
+  const opened = { ...testSettings, worktreePath: '/trees', ignoredPorts: [1], keyboard }
+  const elsewhere = { ...keyboard, showScrollButtons: false }
+  const { read, ...answers } = storedSettings({
+    ...opened,
+    ignoredPorts: [1, 2],
+    theme: 'light',
+    keyboard: elsewhere,
+  })
   openTestWindow(answers)
   changeModel({ settings: opened })
-  const { worktreePath: _, ...edited } = { ...opened, fontSize: 18 }
+  const { worktreePath: _, ...edited } = {
+    ...opened,
+    fontSize: 18,
+    keyboard: { ...keyboard, scrollShortcuts: false },
+  }
   await handleSaveSettings(edited, opened)
-  expect(read()).toEqual({ ...testSettings, ignoredPorts: [1, 2], theme: 'light', fontSize: 18 })
+  expect(read()).toEqual({
+    ...testSettings,
+    ignoredPorts: [1, 2],
+    theme: 'light',
+    fontSize: 18,
+    keyboard: { scrollShortcuts: false, showScrollButtons: false },
+  })
 })
 
 test('hiding worktrees while one is shown turns to its parent', async () => {

@@ -82,16 +82,20 @@ export async function saveLoopDetection(edited: AppSettings, opened: AppSettings
   if (!answer.success) throw new Error(answer.error)
 }
 
-/** The stored settings with the keys changed that differ between `opened` and `edited`, and no others. */
-function withEdits(stored: AppSettings, opened: AppSettings, edited: AppSettings): AppSettings {
+/** What is stored, with what differs between `opened` and `edited` changed and nothing else, also within a group. */
+function withEdits<Values extends object>(stored: Values, opened: Values, edited: Values): Values {
   const before = new Map<string, unknown>(Object.entries(opened))
   const after = new Map<string, unknown>(Object.entries(edited))
   const merged = new Map<string, unknown>(Object.entries(stored))
   for (const key of new Set([...before.keys(), ...after.keys()])) {
-    const value = after.get(key)
-    if (JSON.stringify(before.get(key)) === JSON.stringify(value)) continue
+    const [kept, was, value] = [merged.get(key), before.get(key), after.get(key)]
+    if (JSON.stringify(was) === JSON.stringify(value)) continue
     if (value === undefined) merged.delete(key)
+    else if (isGroup(kept) && isGroup(was) && isGroup(value)) merged.set(key, withEdits(kept, was, value))
     else merged.set(key, value)
   }
-  return Object.fromEntries(merged) as unknown as AppSettings
+  return Object.fromEntries(merged) as Values
 }
+
+const isGroup = (value: unknown): value is object =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -83,6 +83,9 @@ test('what the Mac may have forgotten isn’t asked for', async () => {
   lines.send('make deploy')
   await vi.advanceTimersByTimeAsync(10 * 60_000)
   link.onLive?.()
-  expect(readLine('s')).toEqual({ text: 'make deploy', returned: expect.stringContaining('may have been typed') })
+  expect(readLine('s')).toEqual({
+    text: 'make deploy',
+    returned: expect.stringContaining('may have been typed'),
+  })
   expect(link.askFor).not.toHaveBeenCalled()
 })

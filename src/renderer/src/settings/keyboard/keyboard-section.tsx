@@ -82,7 +82,7 @@ export function KeyboardSection({ settings, change }: SectionProps) {
       <SwitchSetting
         name={
           <>
-            Scroll Shortcuts <Cap>{FIXED_KEYS.top}</Cap> <Cap>{FIXED_KEYS.bottom}</Cap>
+            <span>Scroll Shortcuts</span> <Cap>{FIXED_KEYS.top}</Cap> <Cap>{FIXED_KEYS.bottom}</Cap>
           </>
         }
         label="Scroll Shortcuts"

@@ -46,6 +46,9 @@ test.each([
   ['a key of the programs in terminals', press('c', 'KeyC', 'ctrl'), false, 'Ctrl+C belongs to the terminal'],
   ['the same on macOS', press('y', 'KeyY', 'meta'), true, null],
   ['the keys of a paste', press('V', 'KeyV', 'ctrl shift'), false, 'Ctrl+Shift+V belongs to the terminal'],
+  ['a scroll key', press('Home', 'Home', 'ctrl shift'), false, 'Already used by “Scroll Shortcuts”'],
+  ['the same on macOS', press('ArrowUp', 'ArrowUp', 'meta'), true, 'Already used by “Scroll Shortcuts”'],
+  ['a key for the size of letters', press('=', 'Equal', 'ctrl'), false, 'Already used by “Font Size”'],
   ['a capital letter', press('A', 'KeyA', 'shift'), false, 'Shift+A is needed for typing'],
 ])('Rename Tab and %s', (_, keys, mac, problem) => {
   const table = platformShortcuts(mac)

@@ -52,7 +52,15 @@ export function whyTaken(
     return `${formatBinding(chord, mac)} is needed for typing`
   }
   const holder = SHORTCUT_ACTIONS.find(other => other !== action && matchShortcut(press, table[other], mac))
-  return holder ? `Already used by “${SHORTCUT_LABELS[holder].label}”` : null
+  const use = holder ? SHORTCUT_LABELS[holder].label : fixedUse(chord, mac)
+  return use ? `Already used by “${use}”` : null
+}
+
+/** What keys do that nobody can change. */
+function fixedUse({ modifiers, code }: ShortcutBinding, mac: boolean): string | null {
+  const keys = `${modifiers.join('+')} ${code}`
+  if ((mac ? /^mod Arrow(?:Up|Down)$/ : /^mod\+shift (?:Home|End)$/).test(keys)) return 'Scroll Shortcuts'
+  return /^mod(?:\+shift)? [-=+0]$/.test(keys) ? 'Font Size' : null
 }
 
 /** The table with the action's new chord. What isn't there yet makes way. */
