@@ -372,7 +372,10 @@ test('What runs in front of a shell is told from the process table', async () =>
   const { pid, runningId } = await host.foregroundAgent('a')
   expect(runningId).toBeNull()
   mkdirSync(join(home, '.claude', 'sessions'), { recursive: true })
-  writeFileSync(join(home, '.claude', 'sessions', `${pid}.json`), '{"sessionId":"conversation"}')
+  writeFileSync(
+    join(home, '.claude', 'sessions', `${pid}.json`),
+    '{"sessionId":"conversation","status":"idle"}',
+  )
   expect(await host.foregroundAgent('a')).toMatchObject({ kind: 'claude', runningId: 'conversation' })
   expect(await host.foregroundAgentKinds()).toEqual(new Map([['a', 'claude']]))
   expect(await host.frontProgram('a')).toMatchObject({ reader: 'claude', pid })
