@@ -47,6 +47,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
   const tracker = new CLISessionTracker({
     isAtPrompt: (terminalId, line) => isTypedCommand(terminalId, line, shellPidOf(terminalId), screens()),
     commandAtPrompt: (...line) => commandAtPrompt(screens(), ...line),
+    beforeCursor: terminalId => screens().inputLine(terminalId).before,
     usedCommand: terminalId => usedCommand(screens(), terminalId),
   })
 

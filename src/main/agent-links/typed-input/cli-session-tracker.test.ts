@@ -226,6 +226,12 @@ test('a command of ours gets its conversation id before it is typed', () => {
 test.each([
   ['typed whole', ['work --fast\r'], '$ ', 'work --fast'],
   ['from the history', ['\x1b[A', '\r'], '$ work --fast', 'work --fast'],
+  [
+    'from the history, behind a prompt that goes on',
+    ['\x1b[A', '\r'],
+    '➜  shop git:(main) work --fast',
+    'work --fast',
+  ],
   ['from the history, with more behind it', ['\x1b[A', ' -x', '\r'], '$ work --fast -x', 'work --fast -x'],
   ['not all drawn yet', ['\x1b[A', ' -x', '\r'], '$ work --fast -', ''],
   ['behind keys for another program', ['\x1b[A', 'q', 'clear; claude\r'], '$ clear; claud', ''],
@@ -238,6 +244,7 @@ test.each([
   tracker = new CLISessionTracker({
     isAtPrompt,
     commandAtPrompt: (...line) => commandAtPrompt(screens, ...line),
+    beforeCursor: () => /^(?:➜.*\) |\$ )/.exec(before)![0],
   })
   // What came before it started nothing.
   for (const chunk of ['less long\r', ...chunks]) tracker.processInput('t', chunk, () => {})

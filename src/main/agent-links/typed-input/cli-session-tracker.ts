@@ -21,7 +21,9 @@ type Write = (data: string) => void
 
 interface CliSessionTrackerDependencies {
   /** The command that an Enter is about to run: see `commandAtPrompt`. */
-  commandAtPrompt?(terminalId: string, typed: string, end: string): string | null
+  commandAtPrompt?(terminalId: string, typed: string, end: string, prompt: string): string | null
+  /** What stands before the cursor. */
+  beforeCursor?(terminalId: string): string
   /** As `usedCommand`. */
   usedCommand?(terminalId: string): UsedCommand | null
   /** Whether a shell reads this typed line as a command. Asked only for a line that starts an agent. */
@@ -33,6 +35,8 @@ interface TerminalInput {
   pending: PendingInput
   line: TypedLine
   hasReceived: boolean
+  /** What stood before the cursor when the first key of a line was pressed. */
+  prompt: string
   /** The last commands with their times, empty where they can't be told. */
   entered: { command: string; at: number }[]
   /** What came since an Enter that still waits, in order. */
@@ -84,6 +88,7 @@ export class CLISessionTracker {
     terminal.hasReceived = true
 
     const hadText = terminal.pending.text !== '' || terminal.pending.uncertain
+    if (!hadText) terminal.prompt = this.dependencies.beforeCursor?.(terminalId) ?? ''
     for (const line of terminal.pending.observe(input)) {
       if (line !== '' || hadText) this.noteEntered(terminalId, line)
       this.reportCodexResume(terminalId, line)
@@ -154,7 +159,8 @@ export class CLISessionTracker {
 
   private noteEntered(terminalId: string, typed: string): void {
     const terminal = this.terminalOf(terminalId)
-    const command = this.dependencies.commandAtPrompt?.(terminalId, typed, terminal.pending.submittedEnd)
+    const { pending, prompt } = terminal
+    const command = this.dependencies.commandAtPrompt?.(terminalId, typed, pending.submittedEnd, prompt)
     if (typeof command === 'string')
       terminal.entered = [...terminal.entered, { command, at: Date.now() }].slice(-MOST_ENTERED)
   }
@@ -167,6 +173,7 @@ export class CLISessionTracker {
         pending: new PendingInput(),
         line: new TypedLine(),
         hasReceived: false,
+        prompt: '',
         entered: [],
         held: null,
       }

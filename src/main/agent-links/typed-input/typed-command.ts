@@ -32,10 +32,14 @@ export function commandAtPrompt(
   terminalId: string,
   typed: string,
   end: string,
+  /** What stood there before the line was begun. */
+  prompt = '',
 ): string | null {
   const { before } = screens.inputLine(terminalId)
   const editing = screens.bracketedPaste(terminalId)
-  const shown = BEHIND_PROMPT.exec(before)?.[1]
+  // Some prompts go on behind their sign.
+  const isBehind = prompt.trim() !== '' && before.startsWith(prompt)
+  const shown = isBehind ? before.slice(prompt.length) : BEHIND_PROMPT.exec(before)?.[1]
   const command = (typed || (shown && before.trimEnd().endsWith(end.trimEnd()) ? shown : '')).trim()
   if (command === '') return shown || isPrompt(before, editing) ? '' : null
   // Not all of it may be drawn yet.
