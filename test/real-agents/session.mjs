@@ -103,7 +103,12 @@ export class Session {
   async show(view) {
     await this.ask('POST', '/focus')
     const choice = `[aria-label="Session view"] [aria-label="${view}"]`
-    await (await this.page.waitForSelector(choice, { timeout: 15_000 })).click()
+    // Where something else stood a moment ago, the window takes no press.
+    await until(async () => {
+      await (await this.page.waitForSelector(choice, { timeout: 15_000 })).click()
+      await sleep(200)
+      return this.page.$(`${choice}[aria-pressed="true"]`)
+    }, 5)
   }
 
   chat() {
