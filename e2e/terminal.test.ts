@@ -283,6 +283,25 @@ test('Shift+Enter begins a line for an agent only, and ↑ and Enter start it ag
   await app.until(async () => new Set(await startedWith()).size === 2, 'another conversation')
 })
 
+test('what an agent copies is in the clipboard, and nothing that a file says', async () => {
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText())
+  const copying = (text: string) => `\x1b]52;c;${Buffer.from(text).toString('base64')}\x07`
+  const script = join(home, 'copies.mjs')
+  writeFileSync(
+    script,
+    `export default async agent => {
+      while (await agent.message()) process.stdout.write(${JSON.stringify(copying('Größe'))})
+    }`,
+  )
+  await page.evaluate(() => navigator.clipboard.writeText('before'))
+  await print(`A file\n${copying('from a file')}`)
+  await page.keyboard.type(`clear; ORVANE_AGENT_SCRIPT=${script} claude\n`)
+  await shows('? for shortcuts')
+  expect(await clipboard()).toBe('before')
+  await page.keyboard.type('Copy\n')
+  await app.until(async () => (await clipboard()) === 'Größe', 'the text')
+})
+
 test('a full-screen program fits its view after each change, and a resumed agent is let in', async () => {
   writeFileSync(join(home, 'long'), Array.from({ length: 500 }, (_, line) => `line ${line + 1}`).join('\n'))
   await page.keyboard.type('less long\n')

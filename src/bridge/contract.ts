@@ -214,6 +214,8 @@ export const CONTRACT = {
   onTerminalGap: subscription<[id: string], []>(),
   clearTerminal: notice<[id: string]>(),
   onTerminalClear: subscription<[id: string], []>(),
+  /** An agent there copies this. Only the terminal that has the keyboard may. */
+  onTerminalCopy: subscription<[id: string], [text: string]>(),
   sendTextToTerminal: request<[terminalId: string, text: string], Result<null>>(),
   onSessionRestoreBlocked: subscription<[], [notice: SessionRestoreBlocked]>(),
   feedbackTerminalContext: request<[sessionId: string | null], FeedbackTerminalContext>(),

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { agentNamed } from '../../shared/agents'
 import type { ConversationService } from '../conversation/conversation-service'
 import { Hands } from '../new-sessions/hands'
 import { storedSession } from '../records/store'
@@ -48,5 +49,13 @@ export function composeHands({
     reachesHost: remote.reachesHost,
     runElsewhere: remote.runElsewhere,
   })
+  terminals.mirror.onCopied = async (id, text) => {
+    // Whatever else a terminal shows, such as a file, could change what people paste next. On another machine, the agent's own file
+    // tells that it runs there.
+    const front = await terminals.host.frontProgram(id)
+    const isElsewhere = storedSession(store, id)?.remote?.conversation && !remote.hasAgentEnded(id)
+    const agent = isElsewhere ? (await hands.inFront.read(id)).agent : agentNamed(front?.reader)
+    if (agent) messages.broadcast('terminalCopy', id, text)
+  }
   return { hands, apiInputs }
 }

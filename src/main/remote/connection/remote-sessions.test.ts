@@ -142,6 +142,13 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
     expect(printed.join('')).toContain('\x1b[38;2;1;2;3m')
   })
 
+  test('hands on what a program copies there', async () => {
+    const copied: string[] = []
+    remote.mirror.onCopied = (_, text) => copied.push(text)
+    remote.type(ID, `printf '\\033]52;c;%s\\007' ${btoa('from afar')}`)
+    await eventually(() => expect(copied).toEqual(['from afar']))
+  })
+
   test('ends with its shell there, and Enter connects again', async () => {
     remote.type(ID, 'exit')
     await remote.shows(ID, 'The session on build-box ended · Press Enter to connect again')

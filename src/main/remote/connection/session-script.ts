@@ -60,7 +60,9 @@ export function sessionScript(
       'set-option -s escape-time 0 \\; ' +
       // What is printed stays in the terminal's own history: no other screen, and no scrolling by several lines at once,
       // for which terminals keep none of them.
-      "set-option -g terminal-overrides ',*:smcup@:rmcup@:indn@:Tc' \\; " +
+      "set-option -g terminal-overrides ',*:smcup@:rmcup@:indn@:Tc:Ms=\\E]52;%p1%s;%p2%s\\007' \\; " +
+      // What agents copy gets to the terminal, which decides what becomes of it.
+      'set-option -s set-clipboard on \\; ' +
       'set-option -g default-terminal "$term" \\; ' +
       `set-option -g history-limit ${HISTORY_LINES} \\; ` +
       `new-session -A -s ${name}${start} \\; ` +

@@ -30,6 +30,8 @@ const FLUSH_TIMEOUT_MS = 1000
 const VIEW_TIMEOUT_MS = 10_000
 /** The parameter of erase in display that deletes the history. */
 const ERASE_SCROLLBACK_PARAM = 3
+/** By this code, programs write texts to the clipboard. */
+const CLIPBOARD = 52
 /** The mode in which programs take pastes. */
 const BRACKETED_PASTE = 2004
 
@@ -72,6 +74,8 @@ interface Mirror {
 export class TerminalMirror extends ScreenReaders {
   /** A program erased a terminal's history. */
   onScrollbackErased: (id: string) => void = () => {}
+  /** A program wants this in the clipboard. What it wants to read from there, it never gets. */
+  onCopied: (id: string, text: string) => void = () => {}
   onResized: (id: string, notice: ResizeNotice) => void = () => {}
 
   private readonly mirrors = new Map<string, Mirror>()
@@ -139,6 +143,11 @@ export class TerminalMirror extends ScreenReaders {
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, parameters => {
       if (parameters.includes(BRACKETED_PASTE)) mirror.cursorTells = false
       return false
+    })
+    terminal.parser.registerOscHandler(CLIPBOARD, data => {
+      const text = copiedText(data)
+      if (text !== null && !mirror.seeding) this.onCopied(id, text)
+      return true
     })
     this.countErases(id, mirror)
     this.mirrors.set(id, mirror)
@@ -426,4 +435,10 @@ function isNewSize(terminal: Terminal, { cols, rows }: TerminalSize): boolean {
 
 function written(terminal: Terminal, text: string): Promise<void> {
   return new Promise(resolve => terminal.write(text, resolve))
+}
+
+/** It names the clipboard, or none, and has the text in Base64. */
+function copiedText(data: string): string | null {
+  const [, encoded] = /^c?;([A-Za-z\d+/]+=*)$/.exec(data) ?? []
+  return encoded === undefined ? null : Buffer.from(encoded, 'base64').toString()
 }

@@ -7,6 +7,7 @@ import { OutputFeed } from '../../../shared/emulator/output-feed'
 import { restingHistory } from '../../../shared/emulator/resting-lines'
 import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
+import { copyText } from '../ui/copying'
 import {
   debugCountPtyResize,
   debugCountWrite,
@@ -126,6 +127,10 @@ export class SessionTerminal {
     }
     this.subscriptions.push(
       window.api.onTerminalClear(id, clear),
+      window.api.onTerminalCopy(id, text => {
+        if (document.hasFocus() && host.contains(document.activeElement))
+          void copyText(text, 'what an agent copied')
+      }),
       onTerminalInput(id, (text, isPaste) => {
         this.takePlace()
         if (isPaste) terminal.paste(cleanTerminalText(text))
