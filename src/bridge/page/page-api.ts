@@ -25,10 +25,8 @@ export function buildPageApi(platform: Platform, beforeChange = () => {}): PageA
   let nextId = Math.floor(Math.random() * 2 ** 50)
 
   platform.onMessage(([kind, subject, ...rest]) => {
-    if (kind === 'event') {
-      if (subject !== TERMINAL_OUTPUT) beforeChange()
-      return hearEvent(listeners, subject as string, rest)
-    }
+    if (subject !== TERMINAL_OUTPUT) beforeChange()
+    if (kind === 'event') return hearEvent(listeners, subject as string, rest)
     const request = pending.get(subject as number)
     pending.delete(subject as number)
     if (kind === 'answer') request?.resolve(rest[0])

@@ -45,14 +45,16 @@ const isDrawn = (element: Element) =>
 export function guardAim(): void {
   let isMissed = false
   const hear = (event: MouseEvent) => {
-    if (event.type === 'pointerdown') {
-      isMissed = isMeantForOther(event)
-      if (!isMissed) lastPress = pressOf(event)
+    const { type, detail } = event
+    if (type === 'pointerdown') isMissed = isMeantForOther(event)
+    if (isMissed && !(type === 'click' && detail === 0)) {
+      event.stopImmediatePropagation()
+      // Without its own end, this one would go on to take the keyboard.
+      if (type !== 'pointerdown') event.preventDefault()
+      return
     }
-    if (!isMissed || (event.type === 'click' && event.detail === 0)) return noteHand()
-    event.stopImmediatePropagation()
-    // Without its own end, this one would go on to take the keyboard.
-    if (event.type !== 'pointerdown') event.preventDefault()
+    if (type === 'pointerdown' || type === 'click') lastPress = pressOf(event)
+    noteHand()
   }
   for (const type of PRESS_EVENTS) window.addEventListener(type, hear, true)
   for (const type of ['wheel', 'dragend'])
