@@ -103,11 +103,22 @@ export class Session {
   async show(view) {
     await this.ask('POST', '/focus')
     const choice = `[aria-label="Session view"] [aria-label="${view}"]`
-    // Where something else stood a moment ago, the window takes no press.
-    await until(async () => {
-      await (await this.page.waitForSelector(choice, { timeout: 15_000 })).click()
-      await sleep(200)
-      return this.page.$(`${choice}[aria-pressed="true"]`)
+    await this.click(await this.page.waitForSelector(choice, { timeout: 15_000 }))
+  }
+
+  /** Where something else stood a moment ago, the window takes no press. So this presses until one is taken. */
+  click(element) {
+    return until(async () => {
+      const press = await element.evaluateHandle(one => {
+        const press = { isTaken: false }
+        const note = () => {
+          press.isTaken = true
+        }
+        one.addEventListener('click', note, { once: true })
+        return press
+      })
+      await element.click()
+      return press.evaluate(({ isTaken }) => isTaken)
     }, 5)
   }
 
@@ -120,7 +131,7 @@ export class Session {
     await this.page.focus('[data-testid="chat-composer"]')
     await this.page.keyboard.sendCharacter(text)
     // Enter would choose from the list of commands or files.
-    await this.page.click('[aria-label="Send"]')
+    await this.click(await this.page.$('[aria-label="Send"]'))
     const rest = () => this.page.$eval('[data-testid="chat-composer"]', box => box.value)
     if (await until(async () => (await rest()) === '', 15)) return null
     return this.page.evaluate(
@@ -149,7 +160,7 @@ export class Session {
     const index = (await this.card()).buttons.findIndex(text => label.test(text))
     if (index < 0) return this.press('\r')
     const buttons = await this.page.$$(`${CARD} button`)
-    await buttons[index].click()
+    await this.click(buttons[index])
   }
 }
 

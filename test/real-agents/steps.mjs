@@ -215,9 +215,7 @@ export const STEPS = {
     await session.showChat()
     await session.write('long: 20')
     await checkDot(walk, session, ['working'], 'While it writes')
-    // Right after it has taken the place of another button, it takes no press.
-    await sleep(1500)
-    await session.page.click('[aria-label="Stop the agent"]')
+    await session.click(await session.page.waitForSelector('[aria-label="Stop the agent"]'))
     await checkDot(walk, session, AT_REST, 'After it was stopped')
     const screen = await session.screen()
     await sleep(1000)
