@@ -67,7 +67,8 @@ export function composeSessionSyncs({
   store,
   agents,
   terminals,
-}: Pick<Services, 'app' | 'store' | 'agents' | 'terminals'>): SessionSyncs {
+  hooks,
+}: Pick<Services, 'app' | 'store' | 'agents' | 'terminals' | 'hooks'>): SessionSyncs {
   const syncs = createSessionSyncs({
     store,
     links: agents.links,
@@ -81,6 +82,11 @@ export function composeSessionSyncs({
   })
   terminals.host.events.on('typed', (_id, data) => {
     if (data.endsWith('\r')) syncs.noteSent()
+  })
+  hooks.bridge.on('agent-event', ({ tool, beganBy = '', startedIn, cliSessionId, cwd = null }) => {
+    // One that only starts may be another's, which runs without a person.
+    const isChange = tool === 'claude' && ['clear', 'resume'].includes(beganBy)
+    if (isChange && startedIn && cliSessionId) syncs.noteClaudeChange(startedIn, cliSessionId, cwd)
   })
   return syncs
 }

@@ -2,6 +2,7 @@ import { keepTemporary } from '../../platform/kept-temporary'
 import { threadForkedAt } from '../../shared/organisation/relations'
 import { findSession, sessionFolder } from '../../shared/records/lists'
 import { claudeConfigDir } from '../agent-programs/claude/files'
+import { wasLeft } from '../agent-programs/claude/prompt-history'
 import { codexHome } from '../agent-programs/codex/rollouts'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { ConversationService } from '../conversation/conversation-service'
@@ -68,6 +69,13 @@ export function composeChats(services: ChatNeeds): ConversationService {
     inputRefusal: remote.inputRefusal,
     reachesHost: remote.reachesHost,
     hasAgentEnded: remote.hasAgentEnded,
+    isConversationLeft: id => {
+      const { cliToolName, cliSessionId } = storedSession(store, id) ?? {}
+      // Versions that tell what they do also tell which conversation they show.
+      const isSilent = status.agentIn(id) === 'claude' && status.activities.ownState(id) === null
+      const isClaudes = cliToolName === 'claude' && cliSessionId !== undefined
+      return isSilent && isClaudes && wasLeft(folders.claudeConfigDir(), cliSessionId)
+    },
     resolveAlias: agents.tracker.resolveAlias,
     openFork: hands.forks.openFork,
     markApiTurns: (id, turns) => apiInputs.mark(id, turns, nameOf),

@@ -89,7 +89,7 @@ export function compose(
   })
   const usage = composeUsage({ app, desktop, store, messages, hooks })
   const monitor = composeMonitor({ store, messages, status })
-  const sessionSyncs = composeSessionSyncs({ app, store, agents, terminals })
+  const sessionSyncs = composeSessionSyncs({ app, store, agents, terminals, hooks })
   const agentConversations = composeAgentConversations({
     app,
     store,

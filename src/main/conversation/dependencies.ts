@@ -64,6 +64,8 @@ export interface ConversationDependencies {
   reachesHost?: (id: string) => Promise<boolean>
   /** The session's agent is gone from another machine, though its screen may still stand here. */
   hasAgentEnded?: (id: string) => boolean
+  /** The session's agent shows another conversation by now, and nobody knows which. */
+  isConversationLeft?: (id: string) => boolean
   resolveAlias(name: string): string | undefined
   openFork(input: OpenForkInput): Promise<OpenedFork>
   /** Marks the turns that were typed through the control API. */

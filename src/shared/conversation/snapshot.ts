@@ -23,6 +23,8 @@ export interface ConversationSnapshot {
   lostFrom?: string
   /** The agent is gone from the machine where it ran, and the conversation is left. */
   hasEnded?: true
+  /** The agent has begun another conversation, and doesn't tell which. */
+  isLeft?: true
   /** The agent's turn is not over. */
   working: boolean
   /** Why the agent tries a request again, and how often it has. */

@@ -37,6 +37,13 @@ export class ClaudeSessionSync extends SessionSync {
     this.registry = new ClaudeRegistry(folder, dependencies.isAlive)
   }
 
+  /** Versions such as 2.0.77 tell only their hooks that they show another conversation. */
+  async noteChange(terminalId: string, conversationId: string, folder: string | null): Promise<void> {
+    const told = this.findings(this.registry.read(), this.dependencies.ptyPids())
+    if (told.some(finding => finding.terminalId === terminalId)) return
+    await this.dependencies.onConversation(terminalId, conversationId, folder, 0)
+  }
+
   protected async poll(): Promise<void> {
     const live = this.registry.read()
     const shells = this.dependencies.ptyPids()

@@ -110,6 +110,18 @@ describe('Claude Code', () => {
     expect(tableReads).toBe(1)
   })
 
+  test('is followed by what its hook tells, unless it tells itself', async () => {
+    runs(11, 10, 'claude')
+    says(11, ID)
+    await sync.tick()
+    await sync.noteChange('a', OTHER, null)
+    await sync.noteChange('b', OTHER, null)
+    expect(news()).toEqual([
+      ['a', ID],
+      ['b', OTHER],
+    ])
+  })
+
   test('was started before its first questions were answered', async () => {
     runs(11, 10, 'claude')
     says(11, ID, { startedAt: NOW + 60_000 })

@@ -37,6 +37,8 @@ export interface SessionSyncs {
   look(): Promise<void>
   /** The person, or somebody for them, has sent something: it may have begun a conversation. */
   noteSent(): void
+  /** The hook of a Claude Code in that terminal told that it goes on with this conversation. */
+  noteClaudeChange(terminalId: string, conversationId: string, folder: string | null): void
   /** Whatever the session's agent has open is to be linked again, also what was linked before. */
   forget(sessionId: string): void
 }
@@ -77,12 +79,13 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     title,
     messages: id => messages(id, 'opencode'),
   })
+  const claude = new ClaudeSessionSync({
+    ...shared('claude'),
+    configDir: () => claudeConfigDir(env, homeFolder),
+    onConversation: links.noteClaudeConversation,
+  })
   const byAgent: Readonly<Record<AgentKind, SessionSync>> = {
-    claude: new ClaudeSessionSync({
-      ...shared('claude'),
-      configDir: () => claudeConfigDir(env, homeFolder),
-      onConversation: links.noteClaudeConversation,
-    }),
+    claude,
     codex: new RunningAgentsSync('codex', codexConversations, {
       ...shared('codex'),
       onConversation: captures.noteCodexConversation,
@@ -117,6 +120,7 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
         void look()
       }, WRITTEN_MS).unref()
     },
+    noteClaudeChange: (...change) => void claude.noteChange(...change),
     forget(sessionId) {
       for (const sync of syncs) sync.forget(sessionId)
     },

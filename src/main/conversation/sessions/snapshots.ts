@@ -37,7 +37,7 @@ export class Snapshots {
   constructor(
     private readonly deps: Pick<
       ConversationDependencies,
-      'session' | 'home' | 'markApiTurns' | 'hasAgentEnded'
+      'session' | 'home' | 'markApiTurns' | 'hasAgentEnded' | 'isConversationLeft'
     >,
     private readonly agents: AgentTerminals,
     private readonly watches: Watches,
@@ -147,6 +147,7 @@ export class Snapshots {
       ...(lostFrom !== undefined && { lostFrom }),
       ...(remoteHost === undefined && { home: this.deps.home }),
       ...(hasEnded && { hasEnded }),
+      ...(this.deps.isConversationLeft?.(sessionId) && { isLeft: true as const }),
       working: watch.working && !hasEnded,
       ...(watch.retries !== null && { retries: watch.retries }),
       prompt: hasEnded ? null : watch.prompt,

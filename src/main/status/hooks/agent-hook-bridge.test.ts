@@ -53,6 +53,10 @@ test.each([
     hook({ hook_event_name: 'Notification', message: 'Hello', tool_name: 'x' }),
     { ...claude, kind: 'notification', detail: 'Hello' },
   ],
+  [
+    hook({ hook_event_name: 'SessionStart', source: 'clear' }),
+    { ...claude, kind: 'session-start', beganBy: 'clear' },
+  ],
   [hook({ hook_event_name: 'UserPromptSubmit', session_id: 5 }), { ...claude, kind: 'turn-start' }],
   [
     hook({ 'thread-id': 't', 'last-assistant-message': 'x'.repeat(500) }, 'codex-notify'),

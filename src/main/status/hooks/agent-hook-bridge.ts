@@ -150,6 +150,7 @@ function claudeEvent(payload: JsonRecord): Told | null {
     kind,
     ...text('cliSessionId', payload['session_id']),
     ...text('cwd', payload['cwd']),
+    ...text('beganBy', payload['source']),
     ...text('detail', payload[kind === 'permission' ? 'tool_name' : 'message']),
   }
 }

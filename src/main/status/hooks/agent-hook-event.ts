@@ -5,6 +5,8 @@ export interface AgentHookEvent {
   /** The agent's conversation. */
   cliSessionId?: string
   cwd?: string
+  /** What began the conversation, such as "clear"; only with "session-start". */
+  beganBy?: string
   /** The session in whose terminal the agent was started, as its environment tells: it may run in another one by now. */
   startedIn?: string
   /** When it was heard of, in milliseconds since the epoch. */

@@ -74,6 +74,12 @@ export function Conversation({
           <TextButton onClick={() => view.onOpenTerminal()}>Open the terminal</TextButton> to go on.
         </p>
       )}
+      {snapshot?.isLeft && (
+        <p className={styles.ended} role="status">
+          {agentName} has begun another conversation, and this version doesn't tell which. Turn on its hooks
+          in the settings, or update it, and the chat follows.
+        </p>
+      )}
       {chat.lacksNews && (
         <div className={`${styles.working} ${styles.late}`} role="status">
           <Spinner label="Reading" />
