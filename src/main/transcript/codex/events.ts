@@ -14,9 +14,13 @@ const MAX_SKILL_ITEMS = 512
 
 export function takeEvent(state: CodexParseState, event: JsonRecord, time: string | null): void {
   switch (event.type) {
-    case 'item_completed':
-      if (isOwnTurn(state, event)) takeItem(state, asRecord(event.item), time)
+    case 'item_completed': {
+      const item = asRecord(event.item)
+      // It begins a turn that no task has announced.
+      if (item.type === 'EnteredReviewMode') takeReview(state, asRecord(item.target), time)
+      else if (isOwnTurn(state, event)) takeItem(state, item, time)
       return
+    }
     case 'task_started':
       state.taskStart = textOf(event.started_at) || time
       state.activeTurnId = textOf(event.turn_id) || null
@@ -44,6 +48,11 @@ export function takeEvent(state: CodexParseState, event: JsonRecord, time: strin
       takeMessage(state, { role: 'assistant', text, source: 'event', time, phase: phaseOf(event) })
     }
   }
+}
+
+/** Codex records what the person asked for, but not the command. */
+function takeReview(state: CodexParseState, { instructions }: JsonRecord, time: string | null): void {
+  addUserTurn(state, { kind: 'text', text: `/review ${textOf(instructions)}`.trimEnd() }, time)
 }
 
 /** Whether an event belongs to the running task; one that doesn't tell counts as its own. */

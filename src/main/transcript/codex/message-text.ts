@@ -40,6 +40,7 @@ const CONTEXT_TAGS = [
   'permissions instructions',
   'turn_aborted',
   'subagent_notification',
+  'user_action',
 ]
 
 /** Whether a text is nothing but context that Codex records as a user message. */

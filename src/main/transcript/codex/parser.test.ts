@@ -107,6 +107,28 @@ test('a twin leaves a finished turn finished, new work reopens it', () => {
   ])
 })
 
+test('a review begins with its command, and shows its findings once', () => {
+  const results =
+    '<user_action>\n  <action>review</action>\n  <results>All is well.</results>\n</user_action>\n'
+  const review = (ms: number, target: object) => [
+    event(ms, 'item_completed', { turn_id: 'review', item: { type: 'EnteredReviewMode', id: 'i', target } }),
+    event(ms + 1, 'task_started', { turn_id: 'reviewer' }),
+    said(ms + 2, 'user', results),
+    said(ms + 3, 'assistant', 'All is well.'),
+  ]
+  const turns = parse(
+    event(0, 'task_started', { turn_id: 'before' }),
+    ...review(10, { type: 'uncommittedChanges' }),
+    ...review(20, { type: 'custom', instructions: 'the last commit' }),
+  )
+  expect(turns.map(({ role, parts }) => [role, ...parts])).toEqual([
+    ['user', text('/review')],
+    ['assistant', text('All is well.')],
+    ['user', text('/review the last commit')],
+    ['assistant', text('All is well.')],
+  ])
+})
+
 test('how a task ends', () => {
   const failed = { error: { message: ' No quota ' } }
   const turns = parse(
