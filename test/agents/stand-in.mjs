@@ -77,6 +77,8 @@ export class StandIn {
   #draft = ''
   /** What stands in the draft for long pastes. @type {Map<string, string>} */
   #pastes = new Map()
+  /** The cursor stands before the draft. */
+  #isAtStart = false
   #lostEnters = 0
   /** @type {(() => void) | null} */
   #onLostEnter = null
@@ -307,7 +309,8 @@ export class StandIn {
     else if (key === '\x15') this.#draft = this.#draft.replace(/[^\n]*$/, '')
     else if (key.startsWith(PASTE_START)) {
       this.#draft += this.#fold(key.slice(PASTE_START.length, -PASTE_END.length).replaceAll('\r', '\n'))
-    } else if (key >= ' ') this.#draft += key
+    } else if (key >= ' ') this.#draft = this.#isAtStart ? key + this.#draft : this.#draft + key
+    this.#isAtStart = key === '\x01'
     if (this.#draft) this.#onDraft?.()
     this.refresh()
   }
@@ -327,8 +330,10 @@ export class StandIn {
       (draft, [shown, pasted]) => draft.replace(shown, () => pasted),
       this.#draft,
     )
-    this.#draft = ''
-    if (text.trim() === '') return
+    const misread = 'misread' in this.draw && this.draw.misread(text)
+    this.#draft = misread ? misread.draft : ''
+    if (misread && 'notice' in misread) this.#print(this.draw.answer(this.#width, misread.notice))
+    if (misread || text.trim() === '') return
     if (text === '/exit' || text === '/quit') return this.exit()
     if (['/clear', '/new'].includes(text) && this.files.clear) return this.files.clear()
     const onMessage = this.#onMessage

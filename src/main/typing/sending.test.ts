@@ -27,6 +27,26 @@ test('a lost Enter shows once the agent has drawn its screen anew', async () => 
   })
 })
 
+test('a word that only looks like a command arrives as it is, and commands stay commands', async () => {
+  await forEachAgent('', async ({ id, heard, name }, { hands }) => {
+    for (const word of ['/home', '/home']) expect(await hands.typing.typeForChat(id, word), name).toBe(true)
+    expect(
+      heard().map(text => String(text).trim()),
+      name,
+    ).toEqual(['/home', '/home'])
+    expect(await hands.typing.typeForChat(id, '/exit'), name).toBe(true)
+    await expect(hands.typing.typeForChat(id, 'Hello'), name).rejects.toMatchObject({ code: 'no_agent' })
+  })
+})
+
+test('a text in whose place Enter puts another one isn’t called sent', async () => {
+  const script = `agent.loseEnters(9)
+    void agent.lostEnter().then(() => agent.show(width => agent.draw.idle(width, { draft: 'Another' })))`
+  await forEachAgent(script, async ({ id, name }, { hands }) => {
+    await expect(hands.typing.typeForChat(id, 'Hello'), name).rejects.toMatchObject({ code: 'unseen' })
+  })
+})
+
 test('a text that stays in the box was not sent, folded or not', async () => {
   const stays = (text: string) =>
     forEachAgent('agent.loseEnters(3)', async ({ id, heard, name }, { service, inputs }) => {

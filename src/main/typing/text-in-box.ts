@@ -65,6 +65,12 @@ export class TextInBox {
     return this.expected !== whatShows(this.before) && this.read()?.typed === this.before
   }
 
+  /** The box holds a text that neither is this one nor stood there before. */
+  holdsOther(): boolean {
+    const typed = this.read()?.typed ?? ''
+    return typed !== '' && typed !== this.before && !this.holdsAny()
+  }
+
   /** The box shows this text and nothing else, so the words of a question on the screen may be the text's own. */
   fillsBox(): boolean {
     const typed = this.read()?.typed ?? ''

@@ -38,6 +38,8 @@ const BOX_MISSING_MS = 2000
 const LEFT_BEHIND_MS = 3000
 const LEFT_BEHIND_POLL_MS = 50
 const GIVE_UP_LINE = '\x03'
+/** Commands that put a text into the input box. */
+const LEAVES_TEXT = /^\s*\/(?:undo|redo|mention)\b/
 /** After these, it is no wonder that the agent has ended. */
 const ENDS_AGENT = /^\s*(?:[/:]|(?:exit|quit)\s*$)/i
 
@@ -60,6 +62,7 @@ interface Tools {
     | 'inputBox'
     | 'hasCursorInBox'
     | 'openedTitle'
+    | 'keysBeforeEnter'
     | 'queueKey'
     | 'flush'
     | 'screen'
@@ -159,8 +162,21 @@ export class TypedText {
     await keyboard.settleAfterEscape(this.terminalId)
     if (await this.isCovered()) return false
     if (this.typist.allowed?.() === false) throw revoked()
-    keyboard.write(this.terminalId, this.sendKey())
-    return true
+    const first = this.keysBeforeEnter()
+    keyboard.write(this.terminalId, first || this.sendKey())
+    if (first === '') return true
+    const end = performance.now() + UNREAD_MS * this.pace
+    while (this.keysBeforeEnter() !== '') {
+      if (performance.now() > end) return false
+      await sleep(TEXT_POLL_MS * this.pace)
+      await this.tools.mirror.flush(this.terminalId)
+    }
+    return this.enter()
+  }
+
+  private keysBeforeEnter(): string {
+    const { agent } = this.front
+    return agent && !this.typist.force ? this.tools.mirror.keysBeforeEnter(this.terminalId, agent) : ''
   }
 
   /** The text stands in the input box. */
@@ -286,6 +302,8 @@ export class TypedText {
       if (box.holdsAny() && !this.showsOther()) {
         // An agent that has ended leaves its box behind.
         if (!(await this.isReading())) return mayEnd ? 'sent' : 'unknown'
+        // The agent has said that it doesn't take it so.
+        if (this.keysBeforeEnter() !== '') return 'stays'
         looksWithout = 0
         isAgentThere = mayEnd
         if (mirror.outputCount(terminalId) !== printedBefore) reactedAt ??= Date.now()
@@ -300,10 +318,18 @@ export class TypedText {
         looksWithout = 0
       } else {
         isAgentThere ||= await this.isReading()
-        if (++looksWithout === 2) return isAgentThere ? 'sent' : 'unknown'
+        if (++looksWithout === 2) {
+          if (this.isReplaced()) throw new Refusal(UNSEEN, REPLACED)
+          return isAgentThere ? 'sent' : 'unknown'
+        }
       }
       await sleep((looksWithout === 0 ? TEXT_POLL_MS : SUBMIT_CONFIRM_POLL_MS) * pace)
     }
+  }
+
+  /** Enter has put something else into the box, as from a list. */
+  private isReplaced(): boolean {
+    return this.box.holdsOther() && !LEAVES_TEXT.test(this.text) && !this.isInConversation()
   }
 
   private countShown(): number {
@@ -369,6 +395,9 @@ export const UNSEEN = 'unseen'
 
 const NO_ANSWER =
   'The host does not answer, so nothing was sent. The text may still appear in the input box there: look before you send it again.'
+
+const REPLACED =
+  'Another text stands in the agent’s input box now. Look whether the agent has yours before you send it again.'
 
 const NOT_REACTING =
   'The agent does not react at the moment. It has the message and will take it once it goes on: look before you send it again.'

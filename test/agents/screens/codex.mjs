@@ -112,6 +112,14 @@ export function trust(width, { folder, selected = 0 }) {
   ])
 }
 
+const COMMANDS = ['/clear', '/compact', '/exit', '/new', '/quit', '/review']
+
+/** What Enter makes of a draft that looks like a command and is none. @param {string} draft */
+export function misread(draft) {
+  const isMisread = /^\/[a-z]+$/.test(draft) && !COMMANDS.includes(draft)
+  return isMisread ? { draft, notice: `Unrecognized command '${draft}'. Type "/" for all of them.` } : null
+}
+
 /** Of a longer draft, the composer shows the end, and no row below it. */
 const MOST_ROWS = 18
 

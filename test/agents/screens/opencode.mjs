@@ -5,6 +5,7 @@
 //
 // idle        a panel closed below by a half-block row "╹▀▀▀…": the draft, then a row with the agent's and the model's name
 //             joined by a muted "·". An empty composer shows a muted hint. It has the cursor. Below: key hints.
+//             A single word that begins with "/" opens a list of commands right above, with an edge on either side.
 // busy        the same, the last row with a bar of "■" and "⬝" and "esc interrupt", after a first Esc "esc again
 //             to interrupt". While it tries again, the reason stands between them, and covers both where it's narrow.
 // question    in place of the composer: a panel without a closing row, with the question, a numbered menu and key
@@ -117,6 +118,21 @@ function answers(width, options, selected) {
   return ownWidth(width) < 90 ? [buttons.join(' '), '', keys, ''] : [`${buttons.join(' ')}   ${keys}`, '']
 }
 
+/** With another name for one of them. */
+const COMMANDS = [['/review'], ['/new', '/clear'], ['/exit', '/quit'], ['/undo']]
+
+/** The command that is marked in the list, which Enter takes: what looks most alike. @param {string} [draft] */
+function marked(draft = '') {
+  if (!/^\/\S*$/.test(draft)) return null
+  return (COMMANDS.find(names => names.includes(draft)) ?? COMMANDS[0])[0]
+}
+
+/** What Enter makes of a draft that looks like a command and is none. @param {string} draft */
+export function misread(draft) {
+  const isMisread = marked(draft) !== null && !COMMANDS.flat().includes(draft)
+  return isMisread ? { draft: `${marked(draft)} ` } : null
+}
+
 /**
  * What stands in the draft for a long paste.
  * @param {string} text
@@ -155,7 +171,10 @@ const BAR = '■■■⬝⬝⬝⬝⬝'
 function composer(width, { draft, hint = 'Ask anything... "Fix a failing test"', model = 'GPT-5' }) {
   const rows = draft ? wrap(draft, ownWidth(width) - 8).map(plain) : [`${CURSOR}${colored(MUTED, hint)}`]
   if (draft) rows[rows.length - 1] += CURSOR
+  const command = marked(draft)
+  const list = command ? panel(width - 1, [`${command}   What it does`]) : []
   return [
+    ...list.map(row => `${row}┃`),
     ...panel(width, ['', ...rows, '', `${colored(ACCENT, 'Build')} ${colored(MUTED, '·')} ${plain(model)}`]),
     `  ${colored(ACCENT, `╹${'▀'.repeat(ownWidth(width) - 5)}`)}`,
   ]

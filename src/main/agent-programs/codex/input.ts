@@ -5,11 +5,13 @@ import { type InputBoxReading, isInputBoxRule } from '../screen/input-box'
 import { endsInPanelKeys } from '../screen/key-hints'
 import { screenRows } from '../screen/rows'
 import type { ScreenLine, TerminalScreen } from '../screen/terminal-screen'
-import { collapseSpaces, isBlank } from '../screen/text'
+import { collapseSpaces, isBlank, paragraphsOf } from '../screen/text'
 import { asPaste, withoutList } from '../text-pieces'
 import { stateInTitle } from './title'
 
 export const CODEX_PROMPT_GLYPH = '›'
+/** Behind the prompt and a blank. */
+const TEXT_COLUMN = 2
 /** In place of the prompt while commands are run. */
 const SHELL_GLYPH = '!'
 /** Dots that drift through an empty composer and beside it, after the start or for as long as it is empty. */
@@ -21,6 +23,9 @@ const SEARCH = /^\s*reverse-i-search:/
 /** Among the keys while it writes an answer, since version 0.173.0. While it does something else, the key stands beside the time. */
 const WRITES_ANSWER = /\besc to interrupt\b/
 const QUEUE_KEY = '\t'
+
+/** To the beginning of a row, and a blank there: what follows is no command then. */
+const MAKE_MESSAGE = '\x01 '
 
 /** Stands behind the first row of a text whose beginning has no room in the composer. */
 const MORE_ABOVE = /\s↑\s*$/
@@ -85,6 +90,17 @@ export function codexQueueKey(screen: TerminalScreen, title = ''): string | null
 /** A command is one only at the very start, and so would be a path. */
 export function codexPieces(text: string): TextPiece[] {
   return asPaste(withoutList(text.startsWith('/') && !isCommand(text) ? ` ${text}` : text))
+}
+
+/** Codex keeps what looks like a command and is none in its composer, and says so above it (seen in 0.177.4). */
+export function codexKeysBeforeEnter(screen: TerminalScreen): string {
+  const lines = screen.shown()
+  const row = rowWithCursor(screen, lines)
+  const word = row && COMMAND.exec(row.text(TEXT_COLUMN).trimEnd())?.[0]
+  if (!word) return ''
+  const above = lines.slice(0, lines.indexOf(row)).map(line => line.text())
+  const notice = collapseSpaces(paragraphsOf(above).at(-1)?.join(' ') ?? '')
+  return notice.includes(`• Unrecognized command '${word}'`) ? MAKE_MESSAGE : ''
 }
 
 function isCommand(text: string): boolean {

@@ -1,6 +1,12 @@
 import type { AgentProgram } from '../agent-program'
 import { isCodexOnScreen } from './arguments'
-import { codexPieces, codexQueueKey, hasCursorInCodexComposer, readCodexInput } from './input'
+import {
+  codexKeysBeforeEnter,
+  codexPieces,
+  codexQueueKey,
+  hasCursorInCodexComposer,
+  readCodexInput,
+} from './input'
 import { codexConversations, codexHome } from './rollouts'
 import { readCodexMessages } from './shown-message'
 import { stateInTitle } from './title'
@@ -12,6 +18,7 @@ export const codex: AgentProgram = {
   readBox: readCodexInput,
   hasCursorInBox: hasCursorInCodexComposer,
   piecesOf: codexPieces,
+  keysBeforeEnter: codexKeysBeforeEnter,
   queueKey: codexQueueKey,
   readsFirstLine: true,
   readMessages: readCodexMessages,

@@ -15,9 +15,21 @@ const HAS_LOOSE_SIGNS = /[\p{M}\p{Cf}]/u
 /** Begins a command to run, if it is typed. */
 const SHELL_KEY = '!'
 
+/** What it calls some of its commands, too. */
+const ALIASES: Readonly<Record<string, string>> = {
+  '/clear': '/new',
+  '/continue': '/sessions',
+  '/q': '/exit',
+  '/quit': '/exit',
+  '/resume': '/sessions',
+  '/summarize': '/compact',
+}
+
 /** Where the composer stands among the rows shown. */
 interface Composer {
   top: number
+  /** The first row of the list that a word with a slash or an "@" opens above it; `top` without one. */
+  listTop: number
   /** The row that closes it. */
   bottom: number
   /** Its first and last column, without the edge. */
@@ -59,15 +71,33 @@ export function opencodePieces(text: string): TextPiece[] {
   return [{ text: SHELL_KEY, as: 'keys' }, ...asKeysOrPaste(text.slice(1), longest)]
 }
 
+/**
+ * With a list open, Enter takes what is marked there: the first row after each letter, which is what looks most alike. Only a
+ * command's own name is meant for that. A blank closes the list.
+ */
+export function opencodeKeysBeforeEnter(screen: TerminalScreen): string {
+  const lines = screen.shown()
+  const composer = findComposer(lines)
+  if (!composer || composer.listTop === composer.top) return ''
+  const typed = readOpencodeInput(screen)!.typed
+  const marked = lines[composer.listTop]!.text(composer.left, composer.right - 1)
+    .trim()
+    .split(' ', 1)[0]
+  return marked === typed || marked === ALIASES[typed] ? '' : ' '
+}
+
 /** The composer is a panel that a half-block row closes; notices and questions stand in panels without that row. */
 function findComposer(lines: readonly ScreenLine[]): Composer | null {
   const bottom = opencodeComposerEnd(lines.map(line => line.text()))
   if (bottom < 0) return null
   const end = lines[bottom]!.text()
-  const edge = end.indexOf('╹')
+  const [edge, right] = [end.indexOf('╹'), end.lastIndexOf('▀') + 1]
+  const hasEdge = (row: number, column: number) => lines[row]?.text(column, column + 1) === PANEL_EDGE
   let top = bottom
-  while (top > 0 && lines[top - 1]!.text(edge, edge + 1) === PANEL_EDGE) top--
-  return top === bottom ? null : { top, bottom, left: edge + 1, right: end.lastIndexOf('▀') + 1 }
+  while (hasEdge(top - 1, edge) && !hasEdge(top - 1, right - 1)) top--
+  let listTop = top
+  while (hasEdge(listTop - 1, edge) && hasEdge(listTop - 1, right - 1)) listTop--
+  return top === bottom ? null : { top, listTop, bottom, left: edge + 1, right }
 }
 
 /**

@@ -1,7 +1,12 @@
 import type { AgentProgram } from '../agent-program'
 import { isInteractiveOpencode } from './command'
 import { opencodeDatabasePath } from './files'
-import { hasCursorInOpencodeComposer, opencodePieces, readOpencodeInput } from './input'
+import {
+  hasCursorInOpencodeComposer,
+  opencodeKeysBeforeEnter,
+  opencodePieces,
+  readOpencodeInput,
+} from './input'
 import { readOpencodeMessages } from './messages'
 
 export const opencode: AgentProgram = {
@@ -10,5 +15,6 @@ export const opencode: AgentProgram = {
   readBox: readOpencodeInput,
   hasCursorInBox: hasCursorInOpencodeComposer,
   piecesOf: opencodePieces,
+  keysBeforeEnter: opencodeKeysBeforeEnter,
   readMessages: readOpencodeMessages,
 }

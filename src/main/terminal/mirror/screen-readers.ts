@@ -87,6 +87,11 @@ export abstract class ScreenReaders {
     return queueKey ? this.read(id, screen => queueKey(screen, this.title(id)), undefined) : null
   }
 
+  /** As `AgentProgram.keysBeforeEnter`. */
+  keysBeforeEnter(id: string, agent: AgentKind): string {
+    return this.readAgent(id, screen => AGENT_PROGRAMS[agent].keysBeforeEnter?.(screen) ?? '', '')
+  }
+
   /** As `openedTitle`. Dialogs stand over a side column, too. */
   openedTitle(id: string, agent: AgentKind): string | null {
     return openedTitle(this.screen(id), agent)
