@@ -101,6 +101,21 @@ test('a press does nothing to what has moved under the pointer', async () => {
     await setTimeout(250)
   }
   expect(await sessionIds()).toHaveLength(4)
+
+  // Rows lie behind a menu, which goes with its session.
+  await page.locator(rowOf(ids[6]!)).click({ button: 'right' })
+  await page.waitForSelector('[role="menu"]')
+  const behind = await (await page.waitForSelector(rowOf(ids[7]!)))!.clickablePoint()
+  await page.mouse.move(behind.x + 40, behind.y)
+  await page.waitForSelector('[role="menu"]:hover')
+  await setTimeout(MEMORY_MS / 2)
+  await close(ids[6]!)
+  await page.waitForSelector('[role="menu"]', { hidden: true })
+  await press()
+  await setTimeout(MEMORY_MS)
+  expect(await page.$('[data-session-id][data-visible="true"]')).toBeNull()
+  await press()
+  await page.waitForSelector('[data-session-id][data-visible="true"]')
 })
 
 /** Shows an agent that asks whether it may run something. */

@@ -76,14 +76,16 @@ export function InboxPopover({ anchor, requests, onOpenRequest, onClose }: Inbox
     <ReadFold count={read.length} isOpen={isReadOpen} onToggle={() => setIsReadOpen(!isReadOpen)} />
   )
   return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: what lies around the bell would take these from the fields in it
     <div
       ref={panel}
       className={styles.place}
       style={placeUnder(anchor)}
+      role="dialog"
+      aria-label="Inbox"
       tabIndex={-1}
       data-inbox-popover
       {...keyboard}
+      // What lies around the bell would take these from the fields in it.
       onMouseDown={event => event.stopPropagation()}
       onContextMenu={event => event.stopPropagation()}
     >

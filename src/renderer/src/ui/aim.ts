@@ -39,7 +39,7 @@ const isDrawn = (element: Element) =>
   element.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true })
 
 /**
- * Has a press do nothing where, a moment ago, the same button of something else stood, or a menu or dialog that others took away.
+ * Has a press do nothing where, a moment ago, the same button of something else stood, or a menu or dialog that isn't there any more.
  * Keys, screen readers and scripts press without a pointer, and aren't held up.
  */
 export function guardAim(): void {
@@ -104,7 +104,7 @@ function isMeantForOther({ target, clientX: x, clientY: y }: MouseEvent): boolea
     const there = [...places].flatMap(([element, place]) => (isAt(x, y, place) ? element : []))
     const isMissed = (element: Element) =>
       element.matches(LAYERS)
-        ? !isDrawn(element)
+        ? !isDrawn(element) || !isAt(x, y, element.getBoundingClientRect())
         : pressed !== null &&
           !there.includes(pressed) &&
           // What has moved there, or is of the same kind.
