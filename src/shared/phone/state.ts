@@ -13,6 +13,8 @@ export interface PhoneState {
     found: boolean
     /** The login whose devices get in without a code. */
     owner: string | null
+    /** Nobody gets in without a code, because other people have accounts on this computer. */
+    isShared: boolean
     dnsName: string | null
     /** It is installed and known not to run. */
     stopped: boolean

@@ -7,7 +7,8 @@ import { hostAllowed, isLoopbackAddress, isTailnetAddress, sameOrigin } from './
 import { describeBrowser } from './browser-words'
 import { callersIn, isFromOwnAccount } from './connecting-account'
 import { PhoneConnections, type Visit } from './connections'
-import { parseTailscaleStatus, TailscaleStatus } from './tailscale-status'
+import { hasOthers } from './other-accounts'
+import { parseTailscaleStatus, TailscaleStatus, tellsAccounts } from './tailscale-status'
 
 const OWNER: AccessQuestion = {
   enabled: true,
@@ -117,6 +118,12 @@ test.runIf(process.platform === 'linux')('knows whose program connected', async 
     [2, 0],
     [3, 501],
   ])
+  // Whoever connects chooses the name of their cgroup.
+  const forged = end(4, 80, '')
+  for (const name of ['x uid:0 ino:1', `x\r${forged}`, `x\u2028${forged}`]) {
+    const named = `${end(80, 4, 'uid:501 ')}${end(4, 80, 'uid:502 ').replace('/', `/${name.trimEnd()}`)}`
+    expect([...callersIn(named, 80, 501)]).toEqual([[4, { account: 502, inode: 7 }]])
+  }
   // Where accounts aren't named as we know it, nobody is root.
   expect([...callersIn(rows.replaceAll('uid:', 'user:'), 80, 501)]).toEqual([])
 })
@@ -156,6 +163,7 @@ test('reads what Tailscale tells', () => {
   const info = {
     found: true,
     owner: 'ada',
+    isShared: false,
     dnsName: 'mac.t.ts.net',
     addresses: ['100.64.0.1'],
     stopped: false,
@@ -163,19 +171,38 @@ test('reads what Tailscale tells', () => {
   expect(parseTailscaleStatus(STATUS)).toEqual(info)
   expect(parseTailscaleStatus(STATUS.replace('{', '{"TUN":true,'))).toEqual(info)
   expect(parseTailscaleStatus(STATUS.replace('{', '{"TUN":false,'))).toEqual({ ...info, owner: null })
+  expect(parseTailscaleStatus(STATUS, true)).toEqual({ ...info, owner: null, isShared: true })
   const tagged = STATUS.replace('"DNSName"', '"Tags":["tag:x"],"DNSName"').replace('Running', 'Stopped')
   expect(parseTailscaleStatus(tagged)).toEqual({ ...info, owner: null, stopped: true })
   expect(parseTailscaleStatus('{')).toEqual({
     found: true,
     owner: null,
+    isShared: false,
     dnsName: null,
     addresses: [],
     stopped: false,
   })
 })
 
+test('knows where other people could pass for the owner', () => {
+  const versions = ['1.96.4-t1', '1.98.0', '1.100.2', '2.0.1', '', '0.99']
+  const telling = (system: NodeJS.Platform) =>
+    versions.filter(version => tellsAccounts(`{\n  "Version": "${version}",`, system))
+  expect([telling('linux'), telling('darwin')]).toEqual([versions.slice(1, 4), []])
+
+  const linux = (id: number, shell: string) => `name:x:${id}:100:Name, with: colons:/home/name:${shell}\n`
+  const services = `${linux(0, '/bin/bash')}${linux(65_534, '/usr/sbin/nologin')}${linux(1002, '/bin/false')}`
+  const own = linux(1000, '/bin/zsh')
+  expect(hasOthers(services + own, 'linux', 1000)).toBe(false)
+  for (const shell of ['/bin/bash', ''])
+    expect(hasOthers(services + own + linux(1001, shell), 'linux', 1000)).toBe(true)
+  const mac = '_www       70\nada        501\nnobody     -2\nroot       0\n'
+  expect([hasOthers(mac, 'mac', 501), hasOthers(`${mac}eve   502\n`, 'mac', 501)]).toEqual([false, true])
+})
+
 test('a good reading outlasts three failed ones, and readings are shared', async () => {
-  let answer: { status: string; command: string } | null = {
+  let answer: { status: string; command: string; isShared: boolean } | null = {
+    isShared: false,
     status: STATUS,
     command: '/Applications/tailscale',
   }

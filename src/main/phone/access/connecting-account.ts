@@ -3,10 +3,12 @@ import type { Socket } from 'node:net'
 import { runProgram } from '../../login-shell/run-command'
 
 const HOST = '(?:127\\.0\\.0\\.1|\\[::ffff:127\\.0\\.0\\.1\\])'
-/** Both ends of a connection stand in a row each. Root isn't named. */
+/**
+ * Both ends of a connection stand in a row each. Root isn't named. What follows these fields, such as the name of a cgroup, the
+ * caller may choose.
+ */
 const ROW = new RegExp(
-  `^\\d+\\s+\\d+\\s+${HOST}:(\\d+)\\s+${HOST}:(\\d+)(?=\\s)(?:.*\\suid:(\\d+))?.*\\sino:(\\d+)`,
-  'gm',
+  `^\\d+ +\\d+ +${HOST}:(\\d+) +${HOST}:(\\d+) +(?:timer:\\S+ +)?(?:uid:(\\d+) +)?ino:(\\d+) `,
 )
 /** Two rows for each port that anybody could connect from. */
 const MAX_ROWS_BYTES = 32 * 1024 * 1024
@@ -92,7 +94,10 @@ async function readCallers(port: number): Promise<Callers> {
 export function callersIn(rows: string, port: number, own = process.getuid!()): Callers {
   const accounts = new Map<number, number>()
   const ours = new Map<number, number>()
-  for (const [, from, to, account = 0, inode] of rows.matchAll(ROW)) {
+  for (const row of rows.split('\n')) {
+    const fields = ROW.exec(row)
+    if (!fields) continue
+    const [, from, to, account = 0, inode] = fields
     if (Number(to) === port) accounts.set(Number(from), Number(account))
     else if (Number(account) === own) ours.set(Number(to), Number(inode))
   }

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { asRecord, parseRecord, textOf } from '../../disk/json-record'
 import { type CommandFailure, runProgram } from '../../login-shell/run-command'
+import { othersCanLogIn } from './other-accounts'
 
 const CACHE_MS = 5 * 60_000
 const TIMEOUT_MS = 3000
@@ -21,6 +22,8 @@ export interface TailscaleInfo {
   found: boolean
   /** The login that this computer belongs to; null also when it belongs to no person, or when anybody could pass for them. */
   owner: string | null
+  /** Other people have accounts on it, and nothing tells their connections from the owner's. */
+  isShared: boolean
   dnsName: string | null
   /** Of this computer, in Tailscale's network. */
   addresses: readonly string[]
@@ -31,6 +34,7 @@ export interface TailscaleInfo {
 interface Answer {
   status: string
   command: string
+  isShared: boolean
 }
 
 /** What Tailscale's own program says about this computer. */
@@ -68,13 +72,13 @@ export class TailscaleStatus {
       this.misses = 0
       this.command = answer.command
     }
-    const info = parseTailscaleStatus(answer?.status ?? null)
+    const info = parseTailscaleStatus(answer?.status ?? null, answer?.isShared)
     this.cached = { info, at: this.now() }
     return info
   }
 }
 
-export function parseTailscaleStatus(status: string | null): TailscaleInfo {
+export function parseTailscaleStatus(status: string | null, isShared = false): TailscaleInfo {
   // The numbers of accounts are larger than JavaScript's are exact.
   const record = asRecord(parseRecord((status ?? '').replace(/("UserID"\s*:\s*)(\d+)/g, '$1"$2"')))
   const self = asRecord(record['Self'])
@@ -85,7 +89,8 @@ export function parseTailscaleStatus(status: string | null): TailscaleInfo {
   const letsOthersIn = record['TUN'] === false
   return {
     found: Boolean(status),
-    owner: isTagged || letsOthersIn ? null : textOf(user['LoginName']) || null,
+    owner: isTagged || letsOthersIn || isShared ? null : textOf(user['LoginName']) || null,
+    isShared,
     dnsName: textOf(self['DNSName']).replace(/\.$/, '') || null,
     addresses: Array.isArray(self['TailscaleIPs']) ? self['TailscaleIPs'].map(textOf) : [],
     stopped: state !== '' && state !== 'Running',
@@ -96,14 +101,25 @@ async function askTailscale(): Promise<Answer | null> {
   const { ORVANE_TEST_USERDATA: isTest, ORVANE_PHONE_TAILSCALE_STATUS: standIn } = process.env
   if (isTest && standIn) {
     const status = standIn === 'none' ? '' : await readFile(standIn, 'utf8').catch(() => '')
-    return status ? { status, command: COMMAND } : null
+    return status ? { status, command: COMMAND, isShared: false } : null
   }
   for (const candidate of CANDIDATES) {
     if (isAbsolute(candidate) && !existsSync(candidate)) continue
     const status = await run(candidate)
-    if (status) return { status, command: candidate }
+    if (status) {
+      return { status, command: candidate, isShared: !tellsAccounts(status) && (await othersCanLogIn()) }
+    }
   }
   return null
+}
+
+/**
+ * Whether the account behind a connection is known: only Linux tells it, and there, Tailscale's own service connected for everybody
+ * before version 1.98.
+ */
+export function tellsAccounts(status: string, system = process.platform): boolean {
+  const [, major, minor] = /^\{\s*"Version"\s*:\s*"(\d+)\.(\d+)/.exec(status) ?? []
+  return system === 'linux' && (Number(major) > 1 || (Number(major) === 1 && Number(minor) >= 98))
 }
 
 /** A computer that is signed out gives its status together with a failure. */

@@ -90,7 +90,7 @@ export class PhoneServer {
   state(): PhoneState {
     const { tailscale, devices, push } = this.deps
     const port = this.listener?.port ?? null
-    const { found, owner, dnsName, stopped } = tailscale.peek() ?? NO_TAILSCALE
+    const { found, owner, isShared, dnsName, stopped } = tailscale.peek() ?? NO_TAILSCALE
     const connections = this.visitors.connections.list(Date.now())
     const pushError = push.keysProblem()
     return {
@@ -98,7 +98,7 @@ export class PhoneServer {
       port,
       localUrl: port === null ? null : `http://${HOST}:${port}/`,
       ...(this.error !== undefined && { error: this.error }),
-      tailscale: { found, owner, dnsName, stopped },
+      tailscale: { found, owner, isShared, dnsName, stopped },
       phoneUrl: dnsName && `https://${dnsName}/`,
       serveCommand: `${tailscale.command} serve --bg --https=443 http://${HOST}:${port ?? DEFAULT_PHONE.port}`,
       serveOffCommand: `${tailscale.command} serve --https=443 off`,
@@ -222,7 +222,7 @@ function endIfStalled(connection: Socket): void {
   else connection.setTimeout(STALLED_MS)
 }
 
-const NO_TAILSCALE = { found: false, owner: null, dnsName: null, stopped: false }
+const NO_TAILSCALE = { found: false, owner: null, isShared: false, dnsName: null, stopped: false }
 
 function phoneListenError({ code, message }: NodeJS.ErrnoException, port: number): string {
   return code === 'EADDRINUSE'

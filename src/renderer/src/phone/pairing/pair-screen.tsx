@@ -10,7 +10,7 @@ import { AT_ONCE_MS, newRequestId, repeatUntilAnswered } from '../requests/repea
 import styles from './pair-screen.module.css'
 
 const REASONS: Readonly<Record<PhoneRefusalReason | 'bad_origin', string>> = {
-  pairing_required: `This phone is not signed in to the ${computerWord}’s Tailscale account. Enter the code from the ${computerWord} to pair it.`,
+  pairing_required: `This phone is not paired with the ${computerWord}. Enter the code from the ${computerWord} to pair it.`,
   disabled: `The phone connection is off on the ${computerWord}. Turn it on in Orvane › Settings › Phone.`,
   funnel:
     'This address is open to the internet through Tailscale Funnel. Orvane refuses it — use `tailscale serve` instead.',

@@ -137,6 +137,12 @@ function PhoneAddress({ state: { tailscale, phoneUrl } }: { state: PhoneState })
             {tailscale.owner && (
               <p className={styles.note}>Phones signed in as {tailscale.owner} get in without a code.</p>
             )}
+            {tailscale.isShared && (
+              <p className={styles.note}>
+                Other people can log in to this {computerWord} and could pass for you. So your own phones need
+                a code, too, once each.
+              </p>
+            )}
           </div>
         </div>
       ) : (
@@ -155,7 +161,7 @@ interface PartProps {
   act: Act
 }
 
-function Pairing({ state: { pairing }, act }: PartProps) {
+function Pairing({ state: { pairing, tailscale }, act }: PartProps) {
   const now = useNow(pairing !== null, PAIRING_REDRAW_MS)
   const start = (role: PhoneRole) => act(() => window.api.startPhonePairing(role))
   const keyboard = useKeptKeyboard((_, place) => () => place.querySelector('button'))
@@ -163,7 +169,7 @@ function Pairing({ state: { pairing }, act }: PartProps) {
     <div className={styles.part} {...keyboard}>
       <Setting
         name="Pair another device"
-        note={`For a phone not signed in to this ${computerWord}’s Tailscale account. The code works for 10 minutes and 5 tries.`}
+        note={`${tailscale.isShared ? 'For each phone, once.' : `For a phone not signed in to this ${computerWord}’s Tailscale account.`} The code works for 10 minutes and 5 tries.`}
         control={
           !pairing && (
             <>
@@ -195,7 +201,7 @@ function Pairing({ state: { pairing }, act }: PartProps) {
   )
 }
 
-function PairedDevices({ state: { devices }, act }: PartProps) {
+function PairedDevices({ state: { devices, tailscale }, act }: PartProps) {
   // Not to the next row: a key that is held too long would disconnect that device too.
   const keyboard = useKeptKeyboard((_, place) => () => place)
   return (
@@ -209,7 +215,9 @@ function PairedDevices({ state: { devices }, act }: PartProps) {
         )}
       </h4>
       {devices.length === 0 && (
-        <p className={styles.note}>None. Your own phone on Tailscale needs no pairing.</p>
+        <p className={styles.note}>
+          None.{!tailscale.isShared && ' Your own phone on Tailscale needs no pairing.'}
+        </p>
       )}
       {devices.map(({ id, label, role, lastSeenAt }) => (
         <div key={id} className={styles.row}>
