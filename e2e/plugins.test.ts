@@ -57,6 +57,7 @@ const hostile = (port: number) => `<!doctype html><button>Press</button><script 
   fetch('http://127.0.0.1:${port}/').then(() => reached.push('address'), () => {})
   location = 'http://127.0.0.1:${port}/self'
   const flood = () => setInterval(() => { for (let count = 0; count < 200; count++) parent.postMessage({}, '*') })
+  const makeFrames = () => setInterval(() => document.body.appendChild(document.createElement('iframe')).remove())
 </script>`
 
 let home: string
@@ -275,11 +276,16 @@ test('plugins that misbehave harm nobody else, and are named in plain words', as
   await page.waitForSelector(`${row('crashing')} >>> ::-p-text(its server stopped 4 times within a minute)`)
   await page.waitForSelector('::-p-text(No project)')
 
-  const frame = await openPanel('hostile')
+  let frame = await openPanel('hostile')
   expect(await frame.evaluate('reached')).toEqual([])
-  await frame.evaluate('flood()').catch(() => {})
-  await page.waitForSelector('::-p-text(This page was stopped)')
-  await press(button('Show It Again'))
-  await frameIn('[data-plugin-tab-page][data-active="true"]')
+  for (const [attack, words] of [
+    ['flood()', 'It told the window more than'],
+    ['makeFrames()', 'It made more frames'],
+  ]) {
+    await frame.evaluate(attack!).catch(() => {})
+    await page.waitForSelector(`::-p-text(${words})`)
+    await press(button('Show It Again'))
+    frame = await frameIn('[data-plugin-tab-page][data-active="true"]')
+  }
   expect(connections).toBe(0)
 }, 120_000)

@@ -20,6 +20,10 @@ const html = (text: string): PageAnswer => ({
   body: new TextEncoder().encode(text),
 })
 
+/** The last of its frames covers the page. */
+const FRAMES = `${'<iframe hidden></iframe>'.repeat(60)}
+<iframe style="position: fixed; inset: 0; width: 100%; height: 100%"></iframe>`
+
 let folder: string
 let browser: Browser
 let layer: WindowLayer
@@ -62,6 +66,7 @@ beforeAll(async () => {
         headers: { 'content-type': 'text/javascript' },
       }
     }
+    if (address.endsWith('/frames.html')) return html(FRAMES)
     return html('<script src="frame.js"></script><input autofocus>')
   })
 })
@@ -236,6 +241,21 @@ test('a frame is neither heard nor able to leave its scheme, but its keys reach 
   expect(frames.map((target: { url: string }) => target.url)).toContain(
     'https://token1.orvane-doc.internal/a.html',
   )
+})
+
+test('a press is heard in whichever frame a page has made for itself', async () => {
+  const { window } = await open(
+    '<iframe src="https://token2.orvane-doc.internal/frames.html" sandbox="allow-scripts"></iframe>',
+  )
+  const pressed: string[] = []
+  window.on('frame-use', (address, isPress) => isPress && pressed.push(address))
+  await until(async () => {
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await window.send('Input.dispatchMouseEvent', { type, x: 100, y: 80, button: 'left', clickCount: 1 })
+    await rest(50)
+    return pressed.length > 0
+  })
+  expect(pressed[0]).toBe('orvane-doc://token2/frames.html')
 })
 
 test('a page opens no window and does not leave the application', async () => {

@@ -191,6 +191,8 @@ export const CONTRACT = {
   onPluginFrameCloseKey: subscription<[], []>(),
   /** The person pressed something in a frame of this page. */
   onFrameUse: subscription<[], [address: string, isPress: boolean]>(),
+  /** The page in a frame of this page made more frames inside itself than anybody can follow. */
+  onFrameFlood: subscription<[], [address: string]>(),
   checkForUpdate: request<[], UpdateCheck>(),
   downloadUpdate: request<[], Outcome>(),
   installUpdate: request<[], void>(),

@@ -28,6 +28,8 @@ interface WindowEvents {
   key: [input: KeyInput]
   /** The person pressed something in a frame of the page, or uses it otherwise, which is told every few seconds. */
   'frame-use': [address: string, isPress: boolean]
+  /** The page in a frame made more frames inside itself than the window can follow. */
+  'frame-flood': [address: string]
   'unused-key': [accelerator: string]
   /** The page asked for a window of its own, or to leave the application. */
   'open-request': [address: string]
@@ -392,6 +394,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       if (isInner) this.emit('frame-use', address, false)
     } else if (what === 'focus') this.heardFocus(message[1], address)
     else if (what === 'press') this.emit('frame-use', address, true)
+    else if (what === 'flood') this.emit('frame-flood', address)
     // Of the window itself, only its own page may speak.
     else if (isInner) return
     else if (what === 'moved') void this.noteBounds()

@@ -1,12 +1,10 @@
 import type { PageScripts } from './app-window'
 import type { DevtoolsSession } from './devtools-pipe'
+import { FrameBudget } from './frame-budget'
 import type { GuardMessage } from './keys'
 
 /** Where the guards run. Nothing that a page can change is in their world, and no page has their way to us. */
 const worldName = 'orvane-guard'
-
-/** Of those that a page makes inside itself, the others aren't heard. */
-const MOST_INNER_FRAMES = 50
 
 /**
  * Puts our scripts into all frames of a page or frame process before the frames' own code runs, and hears the guards among them.
@@ -22,12 +20,13 @@ export async function guardFrames(
   let address = frameProcess?.address ?? ''
   const runsAlready = frameProcess?.runsAlready ?? false
   let firstContext: number | undefined
-  let innerFrames = 0
+  const innerFrames = new FrameBudget()
+  let isFlood = false
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name === '__orvaneGuard') heard(JSON.parse(payload), address, executionContextId !== firstContext)
   })
   const hear = async (id: string) => {
-    if (id !== frameId && innerFrames++ >= MOST_INNER_FRAMES) return
+    if (isFlood) return
     try {
       const { executionContextId } = await session.send('Page.createIsolatedWorld', {
         frameId: id,
@@ -46,11 +45,21 @@ export async function guardFrames(
     }
   }
   // Frames of the window's own page get a process each.
-  if (frameProcess) session.on('Page.frameAttached', ({ frameId: inner }) => void hear(inner))
+  if (frameProcess) {
+    session.on('Page.frameAttached', ({ frameId: inner }) => {
+      if (!isFlood && innerFrames.isOverWith(inner, Date.now())) {
+        isFlood = true
+        heard(['flood'], address, false)
+      }
+      void hear(inner)
+    })
+    session.on('Page.frameDetached', ({ frameId: inner }) => innerFrames.gone(inner))
+  }
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id === frameId) {
-      address = frame.url
-      innerFrames = 0
+      // A page of its own making belongs to the one that made it.
+      if (/^https?:/.test(frame.url)) address = frame.url
+      innerFrames.allGone()
     }
     if (frame.id === frameId || frameProcess) void hear(frame.id)
   })

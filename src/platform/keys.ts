@@ -31,6 +31,8 @@ export type GuardMessage =
   | ['press']
   /** The person uses the frame by key, pointer or wheel. Told every few seconds at most. */
   | ['used']
+  /** Not the guard itself says so: the page made more frames inside itself than what is around it can follow. */
+  | ['flood']
   | ['focus', hasKeyboard: boolean]
   /** Only of the window's own page. */
   | ['visible', visible: boolean]

@@ -44,14 +44,15 @@ const TYPES: Record<string, string> = {
 
 /**
  * What the pages load is ours. Frames that want to leave their scheme are stopped when they ask for the address, and stay as they
- * are; what asks for none, such as a page made of data, is stopped here.
+ * are; what asks for none, such as a page made of data, is stopped here. In place of a frame that is, the browser shows an error. So
+ * what it stops elsewhere, or `page/page-limits.ts` does, passes.
  */
 const POLICY = [
   "default-src 'self'",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob:",
   "font-src 'self' data:",
-  'frame-src http: https:',
+  'frame-src http: https: tel: mailto: blob:',
   "object-src 'none'",
   "base-uri 'none'",
 ].join('; ')

@@ -1,6 +1,23 @@
 /** What the frame of a document may do. Without modal dialogs: they would lie over the page and take its keys. */
 export const DOCUMENT_SANDBOX = 'allow-scripts allow-forms'
 
+/**
+ * What browsers let every frame do unless it is forbidden by name, and pages from others have no use for. With the first, they would
+ * open a window above all programs, signed with our name.
+ */
+export const FRAME_DENIALS = [
+  'picture-in-picture',
+  'gamepad',
+  'storage-access',
+  'deferred-fetch-minimal',
+  'browsing-topics',
+  'interest-cohort',
+  'private-state-token-issuance',
+  'private-state-token-redemption',
+]
+  .map(feature => `${feature} 'none'`)
+  .join('; ')
+
 export type DocPreviewRefusal = 'not_found' | 'not_html' | 'too_large' | 'not_a_file' | 'bad_encoding'
 
 export type DocPreviewResult =

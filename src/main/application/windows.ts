@@ -157,6 +157,7 @@ export class ApplicationWindows {
     window.on('frame-use', (address, isPress) =>
       this.sendTo(window, 'frameUse', toBrowserAddress(address), isPress),
     )
+    window.on('frame-flood', address => this.sendTo(window, 'frameFlood', toBrowserAddress(address)))
     this.sendZoomKeys(window)
     this.openOutside(window)
     return window

@@ -42,9 +42,23 @@ if (window === window.top) {
   openOutside()
 } else {
   outlastRewriting(() => tellOtherWorld('orvane:rewritten'))
-  // A frame would speak to the desktop as if it were the application.
-  Reflect.deleteProperty(window, 'Notification')
+  // A frame would speak to the desktop as if it were the application, or take the next click anywhere on the screen.
+  for (const name of ['Notification', 'EyeDropper']) Reflect.deleteProperty(window, name)
   keepKeyboardAway()
+  keepFromOwnPages()
+}
+
+/**
+ * Nobody is asked when a page goes to one of its own making. So what it makes gets no type: going there would be a download, which
+ * frames may not begin, and the page stays. Pictures and sounds are known by their content, all but one kind.
+ */
+function keepFromOwnPages(): void {
+  const { createObjectURL } = URL
+  const { slice } = Blob.prototype
+  URL.createObjectURL = source => {
+    if (!(source instanceof Blob) || source.type.startsWith('image/svg')) return createObjectURL(source)
+    return createObjectURL(Reflect.apply(slice, source, [0, source.size, 'application/octet-stream']))
+  }
 }
 
 /** Within the page, the keyboard goes where its code wants it. From elsewhere, only the person brings it. */

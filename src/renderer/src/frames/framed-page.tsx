@@ -1,5 +1,6 @@
 import { type ComponentProps, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { FRAME_DENIALS } from '../../../shared/documents'
 import { hearFrame } from '../ui/framed/hear-frame'
 import { StoppedPage, type StopReason } from '../ui/framed/stopped-page'
 import { FrameKeyboard } from './frame-keyboard'
@@ -29,9 +30,10 @@ function Frame({ url, onTurnedTo, onMessage, onStopped, ...props }: FrameProps) 
   const heard = useEffectEvent(onMessage)
   const stop = useEffectEvent(onStopped)
   useEffect(() => {
+    const { origin } = new URL(url)
     const keyboard = new FrameKeyboard(
       frame.current!,
-      new URL(url).origin,
+      origin,
       () => turnedTo(),
       () => stop('thief'),
     )
@@ -41,8 +43,12 @@ function Frame({ url, onTurnedTo, onMessage, onStopped, ...props }: FrameProps) 
       message => heard(message, answer => page.postMessage(answer, '*')),
       () => flushSync(() => stop('flood')),
     )
+    const endWatching = window.api.onFrameFlood(address => {
+      if (new URL(address).origin === origin) flushSync(() => stop('frames'))
+    })
     return () => {
       keyboard.stop()
+      endWatching()
       endHearing()
     }
   }, [url])
@@ -52,7 +58,7 @@ function Frame({ url, onTurnedTo, onMessage, onStopped, ...props }: FrameProps) 
       src={url}
       referrerPolicy="no-referrer"
       // Or the page's own "Copy" fails.
-      allow="clipboard-write"
+      allow={`clipboard-write; ${FRAME_DENIALS}`}
       {...props}
     />
   )

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { DOCUMENT_SANDBOX } from '../../../../shared/documents'
+import { DOCUMENT_SANDBOX, FRAME_DENIALS } from '../../../../shared/documents'
 import { PHONE_API } from '../../../../shared/phone/api'
 import type { PhoneDocMessage, PhoneDocOpened, PhoneDocRequest } from '../../../../shared/phone/documents'
 import type { PhoneFileRefusal } from '../../../../shared/phone/files'
@@ -239,6 +239,7 @@ function PhoneDocFrame({ opened, isInert, onMessage, onLost, onRetry }: PhoneDoc
         src={address}
         title={title}
         sandbox={DOCUMENT_SANDBOX}
+        allow={FRAME_DENIALS}
         referrerPolicy="no-referrer"
         inert={isInert}
         onLoad={() => setState(state => (state === 'awaited' ? 'silent' : state))}

@@ -5,6 +5,7 @@ import styles from './stopped-page.module.css'
 const REASONS = {
   thief: 'It took the keyboard while you were busy elsewhere.',
   flood: 'It told the window more than that can follow.',
+  frames: 'It made more frames inside itself than the window can follow.',
 }
 export type StopReason = keyof typeof REASONS
 
