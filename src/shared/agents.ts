@@ -18,6 +18,8 @@ type AgentAbility =
   | 'suggestPrompts'
   /** A prompt that was stopped before its answer goes back into the input box. */
   | 'returnPrompts'
+  /** Its `/undo` puts the last prompt back into the input box. */
+  | 'undoPrompts'
   /** It runs shells and agents beside the conversation, and shows its mode below its input box. */
   | 'workInBackground'
 
@@ -83,7 +85,7 @@ const KNOWN_AGENTS = {
     isPreview: true,
     resume: '--session',
     conversationId: OPENCODE_SESSION_ID,
-    can: [],
+    can: ['undoPrompts'],
   },
 } as const satisfies Readonly<Record<string, AgentFacts>>
 

@@ -86,6 +86,11 @@ describe("OpenCode's composer", () => {
     ['a notice without a closing row', panel('Copied to the clipboard'), null],
     ['only the status row', composer('', STATUS), holds('', 0)],
     ['a notice above the composer', lines(panel('Copied'), '', composer('go', STATUS)), holds('go', 1)],
+    [
+      'the end of a text that has no room in it',
+      composer('', ...'abcdefgh', '', STATUS),
+      { typed: 'a b c d e f g h', suggestion: '', clipped: true },
+    ],
     ['the hint in a colour of its own', composer(grey(HINT), STATUS), holds('', 0)],
     ["the hint's words typed by a person", composer(HINT, STATUS), holds(HINT, 1)],
     ['a theme that draws all text alike', composer(HINT, 'Build · GPT-5'), holds('', 0)],

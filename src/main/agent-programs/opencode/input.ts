@@ -25,6 +25,11 @@ const ALIASES: Readonly<Record<string, string>> = {
   '/summarize': '/compact',
 }
 
+/** So many rows the composer has for a text even in a low terminal. Elsewhere, it takes up to a third of that. */
+const LEAST_TALL = 6
+/** A blank one above it, another one below it, and the status. */
+const ROWS_AROUND_TEXT = 3
+
 /** Where the composer stands among the rows shown. */
 interface Composer {
   top: number
@@ -50,6 +55,11 @@ export function readOpencodeInput(screen: TerminalScreen): InputBoxReading | nul
   const statusRow = filled.pop()
   const muted = statusRow ? mutedColors(statusRow.cells(left, right)) : new Set<number>()
   const typedRows = filled.map(line => typedText(line.cells(left, right), muted)).filter(text => text !== '')
+  // Of a longer text, it shows the rows around the cursor.
+  const mostRows = Math.max(LEAST_TALL, Math.floor(lines.length / 3))
+  if (typedRows.length > 0 && bottom - top - ROWS_AROUND_TEXT >= mostRows) {
+    return { typed: typedRows.join(' '), suggestion: '', clipped: true }
+  }
   if (statusRow && SHELL_STATUS.test(statusRow.text(left, right))) typedRows.unshift(SHELL_KEY)
   return { typed: typedRows.join(' '), typedRows: typedRows.length, suggestion: '' }
 }

@@ -25,6 +25,16 @@ test('drafts move between the chat and the terminal', async () => {
   expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'left', reason: 'several_lines' })
 })
 
+test('what OpenCode puts back after an undo comes to the chat whole, and nothing else does', async () => {
+  const { chats, open, mirror } = startChats()
+  const undone = `Mend it\n\n${'and all that is like it '.repeat(10)}`.trim()
+  const { id } = await open('opencode', `agent.putBack(${JSON.stringify(undone)})`)
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'unsupported' })
+  expect((await chats.takeTerminalDraft(id, undefined, 'like it')).status).toBe('left')
+  expect(await chats.takeTerminalDraft(id, undefined, undone)).toEqual({ status: 'moved', text: undone })
+  expect(mirror.inputBox(id, 'opencode')?.typed).toBe('')
+})
+
 test('a draft goes to the terminal and back with the space behind which the person writes on', async () => {
   const { chats, open } = startChats()
   const { id } = await open('claude')

@@ -24,13 +24,14 @@ const CLEAR_ROW = '\x0b\x15'
 const BACKSPACE = '\x7f'
 
 const RETURNED_CLEAR_ROUNDS = 12
+const NARROW = 40
 const DRAW_WAIT_MS = 1500
 const DRAW_POLL_MS = 50
 
 /** Where a draft waits whose input box ended with Orvane. */
 const lostPlace = (sessionId: string) => `typed:${sessionId}`
 
-/** Moves what a person has begun to write between the chat and Claude Code's input box. */
+/** Moves what a person has begun to write between the chat and the agent's input box. */
 export class DraftMoves {
   /** As the chat had them: a box shows no more than rows. */
   private readonly placed = new Map<string, string>()
@@ -112,9 +113,11 @@ export class DraftMoves {
     }
   }
 
-  /** Takes a draft out of the input box. `returned` is a message that a stop may have put back there. */
+  /** Takes a draft out of the input box. `returned` is a message that a stop or an undo may have put back there. */
   async take(sessionId: string, sender?: ChatSender, returned = ''): Promise<TakeDraftResult> {
-    if (!can(this.agents.agentOf(sessionId), 'moveDrafts')) return { status: 'unsupported' }
+    const agent = this.agents.agentOf(sessionId)
+    if (!can(agent, 'moveDrafts') && !(returned && can(agent, 'undoPrompts')))
+      return { status: 'unsupported' }
     const taken = await this.agents.inLane(sessionId, () => this.takeNow(sessionId, sender, returned))
     const lost = returned === '' && taken.status !== 'left' && this.keeper.read(lostPlace(sessionId))
     if (typeof lost !== 'string') return taken
@@ -131,21 +134,23 @@ export class DraftMoves {
     // Letters that aren't read with the others would be deleted with them.
     await this.waitUntil(async () => this.agents.isTypingDrawn(sessionId))
     // What has ended left its box behind, and the keys would go to the shell.
-    if (!(await this.agents.inFront(sessionId)).agent) return { status: 'empty' }
+    const { agent } = await this.agents.inFront(sessionId)
+    if (!agent) return { status: 'empty' }
     // A question stands in place of the box.
-    const box = this.mirror.asksQuestion(sessionId) ? null : this.mirror.inputBox(sessionId)
+    const box = this.mirror.asksQuestion(sessionId) ? null : this.mirror.inputBox(sessionId, agent)
     if (!box || (!box.clipped && box.typed.trim() === '')) return { status: 'empty' }
 
     const holdsReturned =
       returned.trim() !== '' &&
       (holdsReturnedPrompt(box, returned) || holdsReturnedPrompt(box, withThreadBrief(returned)))
-    const text = holdsReturned ? returned.trimEnd() : clearableDraft(box)
+    const text = holdsReturned ? returned.trimEnd() : can(agent, 'moveDrafts') ? clearableDraft(box) : null
     if (text === null) {
       const isCut = box.clipped || (box.typedRows ?? 0) > 1
       return { status: 'left', reason: isCut ? 'several_lines' : 'kept' }
     }
     if (!mayType(sender)) return { status: 'left', reason: 'kept' }
-    const isEmpty = await this.empty(sessionId, holdsReturned ? RETURNED_CLEAR_ROUNDS : 1)
+    const rounds = holdsReturned ? Math.max(RETURNED_CLEAR_ROUNDS, mostRows(text)) : 1
+    const isEmpty = await this.empty(sessionId, rounds)
     if (!isEmpty) return { status: 'left', reason: 'not_cleared' }
     // The person goes on behind it.
     return { status: 'moved', text: box.endsInSpace && !holdsReturned ? `${text} ` : text }
@@ -192,10 +197,14 @@ export class DraftMoves {
 
   private async isEmpty(sessionId: string): Promise<boolean> {
     await this.mirror.flush(sessionId)
-    const box = this.mirror.inputBox(sessionId)
+    const box = this.agents.readBox(sessionId)
     return !box || (!box.clipped && box.typed.trim() === '')
   }
 }
+
+/** In a narrow terminal, with one to spare. */
+const mostRows = (text: string) =>
+  text.split('\n').reduce((rows, line) => rows + Math.ceil((line.length + 1) / NARROW), 1)
 
 function whyNotPlaced({ reason }: ChatRejection) {
   return reason === 'awaiting_input' || reason === 'no_agent' || reason === 'revoked' ? reason : 'not_running'

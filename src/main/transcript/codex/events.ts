@@ -16,15 +16,16 @@ export function takeEvent(state: CodexParseState, event: JsonRecord, time: strin
   switch (event.type) {
     case 'item_completed': {
       const item = asRecord(event.item)
-      // It begins a turn that no task has announced.
-      if (item.type === 'EnteredReviewMode') takeReview(state, asRecord(item.target), time)
+      if (item.type === 'EnteredReviewMode') takeReview(state, event, time)
       else if (isOwnTurn(state, event)) takeItem(state, item, time)
       return
     }
-    case 'task_started':
-      state.taskStart = textOf(event.started_at) || time
-      state.activeTurnId = textOf(event.turn_id) || null
+    case 'task_started': {
+      // A reviewer works within the turn that asked for it.
+      const within = textOf(asRecord(event.turn_attribution).parent_turn_id)
+      if (within === '' || within !== state.activeTurnId) beginTask(state, event, time)
       return
+    }
     case 'task_complete': {
       const failure = textOf(asRecord(event.error).message).trim()
       endTask(state, time)
@@ -51,8 +52,15 @@ export function takeEvent(state: CodexParseState, event: JsonRecord, time: strin
 }
 
 /** Codex records what the person asked for, but not the command. */
-function takeReview(state: CodexParseState, { instructions }: JsonRecord, time: string | null): void {
+function takeReview(state: CodexParseState, event: JsonRecord, time: string | null): void {
+  const { instructions } = asRecord(asRecord(event.item).target)
   addUserTurn(state, { kind: 'text', text: `/review ${textOf(instructions)}`.trimEnd() }, time)
+  beginTask(state, event, time)
+}
+
+function beginTask(state: CodexParseState, event: JsonRecord, time: string | null): void {
+  state.taskStart = textOf(event.started_at) || time
+  state.activeTurnId = textOf(event.turn_id) || null
 }
 
 /** Whether an event belongs to the running task; one that doesn't tell counts as its own. */

@@ -112,20 +112,21 @@ test('a review begins with its command, and shows its findings once', () => {
     '<user_action>\n  <action>review</action>\n  <results>All is well.</results>\n</user_action>\n'
   const review = (ms: number, target: object) => [
     event(ms, 'item_completed', { turn_id: 'review', item: { type: 'EnteredReviewMode', id: 'i', target } }),
-    event(ms + 1, 'task_started', { turn_id: 'reviewer' }),
+    event(ms + 1, 'task_started', { turn_id: 'its', turn_attribution: { parent_turn_id: 'review' } }),
     said(ms + 2, 'user', results),
     said(ms + 3, 'assistant', 'All is well.'),
+    event(ms + 4, 'task_complete', { turn_id: 'review', duration_ms: 4 }),
   ]
   const turns = parse(
     event(0, 'task_started', { turn_id: 'before' }),
     ...review(10, { type: 'uncommittedChanges' }),
     ...review(20, { type: 'custom', instructions: 'the last commit' }),
   )
-  expect(turns.map(({ role, parts }) => [role, ...parts])).toEqual([
-    ['user', text('/review')],
-    ['assistant', text('All is well.')],
-    ['user', text('/review the last commit')],
-    ['assistant', text('All is well.')],
+  expect(turns.map(({ role, parts, done }) => [role, ...parts, done?.ms])).toEqual([
+    ['user', text('/review'), undefined],
+    ['assistant', text('All is well.'), 4],
+    ['user', text('/review the last commit'), undefined],
+    ['assistant', text('All is well.'), 4],
   ])
 })
 

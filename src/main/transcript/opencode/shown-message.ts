@@ -78,7 +78,7 @@ function userParts(message: OpencodeMessage): TurnPart[] {
     ...pictureRef(message.id, index, picture),
   }))
   const typed = textsOf(message.parts.filter(part => part.synthetic !== true))
-  if (typed.trim() !== '') parts.push({ kind: 'text', text: opencodeSkillInvocation(typed) })
+  if (typed.trim() !== '') parts.push({ kind: 'text', text: opencodeSkillInvocation(typed.trimEnd()) })
   return parts
 }
 

@@ -25,8 +25,8 @@ const returnedPrompts = new Map<string, ReturnedPrompt>()
 
 interface Sought {
   text: string
-  /** It answered the agent's questions, and is no message of the conversation. */
-  isAnswer?: boolean
+  /** It is no message of the conversation. */
+  isApart?: boolean
 }
 
 /** What was stopped and is looked for, also by the next chat of its session: whoever leaves at once finds it then. */
@@ -97,7 +97,7 @@ export function useStopping(options: StoppingOptions) {
       if (outcome !== 'none') soughtWords.delete(sessionId)
       if (own !== attempt.current) return
       if (outcome === 'none') lookAfter(own, sought, more)
-      if (outcome === 'moved' && !sought.isAnswer) keep(latchOf(latest.current?.turns ?? [], sought.text))
+      if (outcome === 'moved' && !sought.isApart) keep(latchOf(latest.current?.turns ?? [], sought.text))
     }, delay)
   }
   const look = () => {
@@ -105,10 +105,10 @@ export function useStopping(options: StoppingOptions) {
     if (sought) lookAfter(attempt.current, sought, STOP_DRAFT_LOOKS)
   }
   const goOnLooking = useEffectEvent(look)
-  /** For answers in the person's own words that they didn't send off in the end. */
-  const lookForAnswers = (text: string) => {
+  /** For words that come back without a stop: answers that weren't sent off in the end, and prompts that were undone. */
+  const lookFor = (text: string) => {
     endLooking()
-    soughtWords.set(sessionId, { text, isAnswer: true })
+    soughtWords.set(sessionId, { text, isApart: true })
     look()
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: when the chat comes, and when it goes
@@ -136,7 +136,7 @@ export function useStopping(options: StoppingOptions) {
     const isOver = result.status === 'stopped' || result.reason === 'not_working' || !isWorking.current
     return isOver ? null : result.message
   }
-  return { returned: settled, stop, endLooking, lookForAnswers }
+  return { returned: settled, stop, endLooking, lookFor }
 }
 
 /** What an agent that is stopped now may give back: the words it hasn't answered, or those that it has only just got. */

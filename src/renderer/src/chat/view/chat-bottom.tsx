@@ -51,7 +51,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
     snapshot,
     transport,
     onAnswered: refresh,
-    onWordsBack: chat.stopping.lookForAnswers,
+    onWordsBack: chat.stopping.lookFor,
   })
   const confirmPick = () => {
     const option = prompt?.options.find(({ number }) => number !== null && number === picked)

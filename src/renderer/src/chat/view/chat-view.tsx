@@ -310,6 +310,7 @@ function SessionChat(props: ChatViewProps) {
               isReading={!scrolling.isAtEnd}
               onSend={(text, options) => {
                 chat.stopping.endLooking()
+                chat.noteMessage(text)
                 scrolling.pin()
                 return sending.send(text, options)
               }}

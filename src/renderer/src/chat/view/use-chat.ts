@@ -5,6 +5,7 @@ import type { ConversationSnapshot } from '../../../../shared/conversation/snaps
 import { hasEarlierThreadReplies, turnsAfterFork } from '../../../../shared/conversation/threads'
 import { useHidesAgents } from '../find/hide-agents'
 import { useStopping } from '../hand-off/use-stopping'
+import { useUndone } from '../hand-off/use-undone'
 import { useIsAnswering } from '../question/use-answering'
 import type { HeardState } from '../reading/as-heard'
 import { remoteTransport } from '../reading/remote-transport'
@@ -58,6 +59,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     onItsWay: sending.waiting[0]?.text,
     refresh,
   })
+  const noteMessage = useUndone(snapshot, stopping.lookFor)
   const hidden = useMemo(
     () => hiddenTurnsOf({ turns, agent }, stopping.returned),
     [turns, agent, stopping.returned],
@@ -86,6 +88,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     isTakenBack,
     sending,
     stopping,
+    noteMessage,
     waitingCommand,
     dismissCommand: () => setWaitingCommand(null),
     hidden,
