@@ -53,10 +53,11 @@ export function claudeFiles(sessionId, forked) {
     return id
   }
 
+  const version = process.env.ORVANE_AGENT_VERSION ?? '2.1.358'
   const register = (status = 'idle') => {
     mkdirSync(join(config, 'sessions'), { recursive: true })
     const times = { startedAt, statusUpdatedAt: Date.now() }
-    const state = { pid: process.pid, sessionId, cwd, ...times, kind: 'interactive', status }
+    const state = { pid: process.pid, sessionId, cwd, ...times, kind: 'interactive', version, status }
     writeFileSync(processFile, JSON.stringify(state))
   }
 

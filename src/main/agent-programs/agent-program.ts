@@ -43,6 +43,8 @@ export interface AgentProgram {
   stateInTitle?(title: string): OwnState['state'] | null
   /** The version of a running one; null when it doesn't say. */
   versionOf?(process: RunningProcess): string | null
+  /** It shows its cursor only where the person has turned to it, and may lose the first of two pieces of a text. */
+  isFormer?(process: RunningProcess): boolean
 }
 
 export interface OwnState {

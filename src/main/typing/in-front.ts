@@ -3,11 +3,13 @@ import type { AgentKind } from '../../shared/agents'
 import { awaitsAnswer } from '../../shared/commands/prompt'
 import type { FrontProgram } from '../agent-programs/front-programs'
 import { isAlive } from '../agent-programs/processes/process-table'
+import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { EmptyPrompts } from './empty-prompts'
 import type { Connections } from './keyboard'
+import { LentFocus } from './lent-focus'
 import { whyUnreadable } from './unreadable-agent'
 
 /** Who reads what is typed into a terminal now, and what stands there already. */
@@ -19,6 +21,8 @@ export interface InFront {
    * without an agent.
    */
   hasCursorInBox: boolean | null
+  /** As `AgentProgram.isFormer`. */
+  isFormer: boolean
   /** What to tell of an agent whose input box can't be found. */
   unreadable: string | null
   /** A shell that reads commands, or is about to. */
@@ -47,7 +51,7 @@ export interface InFront {
 export type PendingInputReader = (terminalId: string) => { text: string; uncertain: boolean }
 
 interface InFrontDependencies {
-  terminals: Pick<TerminalManager, 'events' | 'frontProgram' | 'deliverOutput'>
+  terminals: Pick<TerminalManager, 'events' | 'frontProgram' | 'deliverOutput' | 'writeInput'>
   mirror: Pick<
     TerminalMirror,
     | 'flush'
@@ -63,6 +67,7 @@ interface InFrontDependencies {
     | 'lastOutputAt'
     | 'takesPastesSince'
     | 'boxFoundAt'
+    | 'reportsFocus'
     | 'title'
   >
   pendingInput: PendingInputReader
@@ -88,6 +93,7 @@ const TURNS_TO_READ = 3
 /** Says who is in front in a terminal. Everybody who types asks right before. */
 export class InFrontReader {
   private readonly prompts: EmptyPrompts
+  private readonly focus: LentFocus
   private readonly typedAt = new Map<string, number>()
   /** The program in front while an agent was last seen there: its own, or one that it ran in. */
   private readonly agentSeenIn = new Map<string, string>()
@@ -97,6 +103,7 @@ export class InFrontReader {
   constructor(private readonly deps: InFrontDependencies) {
     const { terminals, mirror, pendingInput } = deps
     this.prompts = new EmptyPrompts(mirror, pendingInput)
+    this.focus = new LentFocus(terminals, mirror)
     terminals.events.on('typed', (id, data) => {
       this.prompts.noteKey(id, data)
       this.typedAt.set(id, Date.now())
@@ -114,10 +121,12 @@ export class InFrontReader {
   readonly read = async (terminalId: string): Promise<InFront> => {
     const { mirror, pendingInput } = this.deps
     const askedAt = performance.now()
+    let lentAt = askedAt
     const sinceTyped = () => Math.abs(Date.now() - (this.typedAt.get(terminalId) ?? 0))
     if (sinceTyped() < DRAWN_MS) await sleep(DRAWN_MS - sinceTyped())
     for (;;) {
       const { front, mayHideAgent } = await this.look(terminalId)
+      if (this.lendFocus(terminalId, front)) lentAt = performance.now()
       // A busy program may not have drawn yet what the keys tell.
       const lacksText = !front.holdsText && pendingInput(terminalId).text !== ''
       // Nor that the shell has taken a command.
@@ -127,7 +136,7 @@ export class InFrontReader {
       const isSettled =
         front.program !== null && Date.now() - mirror.lastOutputAt(terminalId) >= DRAWN_LATE_MS
       const isAgentDue = mayHideAgent && !isSettled && performance.now() - askedAt < DRAWN_LATE_MS
-      const isCursorDue = front.hasCursorInBox === false && performance.now() - askedAt < CURSOR_AWAY_MS
+      const isCursorDue = front.hasCursorInBox === false && performance.now() - lentAt < CURSOR_AWAY_MS
       if (!isTextDue && !isAgentDue && !isCursorDue) return front
       await sleep(LOOK_MS)
     }
@@ -141,6 +150,7 @@ export class InFrontReader {
     const askedAt = performance.now()
     for (;;) {
       const { front } = await this.look(terminalId, begun)
+      this.lendFocus(terminalId, front)
       const isSame = front.agent === begun.agent && front.program === begun.program
       if (isSame && front.hasCursorInBox !== false) return 'same'
       // Where no process tells, an agent is gone while it draws its screen anew.
@@ -149,6 +159,12 @@ export class InFrontReader {
       if (front.isShell || isSettled) return isSame ? 'covered' : 'gone'
       await sleep(CURSOR_LOOK_MS)
     }
+  }
+
+  /** Answers whether its cursor may be about to appear. */
+  private lendFocus(terminalId: string, { pid, hasCursorInBox, isFormer }: InFront): boolean {
+    const isWanted = hasCursorInBox === false || this.focus.isLent(terminalId)
+    return isFormer && pid !== null && isWanted && this.focus.lend(terminalId, pid)
   }
 
   private lookLater(terminalId: string, afterMs = SETTLED_MS): void {
@@ -200,11 +216,13 @@ export class InFrontReader {
       hasCursorInBox === false &&
       !mirror.isCursorTelling(terminalId) &&
       !mirror.showsAwaitingInput(terminalId)
-    const hasStarted = takesPaste && isOwnProgram(front) && Date.now() - front!.startedAt >= BOX_DRAWN_MS
+    const isFormer = isOwnProgram(front) && AGENT_PROGRAMS[front.reader].isFormer?.(front) === true
+    const hasStarted = takesPaste && isOwnProgram(front) && Date.now() - front.startedAt >= BOX_DRAWN_MS
     return {
       front: {
         agent,
         hasCursorInBox,
+        isFormer,
         unreadable: isBoxDue && hasStarted ? whyUnreadable(terminalId, agent!, front!, mirror) : null,
         isShell,
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
@@ -251,7 +269,7 @@ export class InFrontReader {
   }
 }
 
-const isOwnProgram = (front: FrontProgram | null) =>
+const isOwnProgram = (front: FrontProgram | null): front is FrontProgram & { reader: AgentKind } =>
   front !== null && front.reader !== 'shell' && front.reader !== 'other'
 
 /** An agent may start another one for a moment, and is there all the same. */

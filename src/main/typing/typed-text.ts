@@ -113,7 +113,7 @@ export class TypedText {
   /** Types the text and leaves it where it is. */
   async type(): Promise<void> {
     const { tools, terminalId, text } = this
-    const { agent, hasCursorInBox } = this.front
+    const { agent, hasCursorInBox, isFormer } = this.front
     if (text === '') return
     if (!agent) {
       const takesPaste = tools.mirror.bracketedPaste(terminalId)
@@ -121,7 +121,9 @@ export class TypedText {
       tools.keyboard.write(terminalId, encodeTerminalText(text, takesPaste))
       return
     }
-    for (const [index, piece] of AGENT_PROGRAMS[agent].piecesOf(text, hasCursorInBox).entries()) {
+    for (const [index, piece] of AGENT_PROGRAMS[agent]
+      .piecesOf(text, isFormer ? null : hasCursorInBox)
+      .entries()) {
       if (index > 0 && (await this.isCovered())) throw this.isSwallowed() ? this.swallowed() : interrupted()
       tools.keyboard.write(terminalId, this.encode(piece))
       this.written += piece.text

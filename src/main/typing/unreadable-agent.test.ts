@@ -26,9 +26,10 @@ test('an agent whose input box was never found is named, and gets no message, un
     const { command, heard } = agentCommand(agent, REDRAWN)
     const id = await openShell()
     link(id, { cliToolName: agent })
-    host.writeInput(id, `${command}\r`)
+    host.writeInput(id, `ORVANE_AGENT_VERSION=2.2.0 ${command}\r`)
     await eventually(async () => expect((await hands.inFront.read(id)).unreadable, agent).not.toBeNull())
-    const message = `Orvane can't find the input box of this ${AGENTS[agent].name}. Write in its terminal.`
+    const name = agent === 'claude' ? 'Claude Code (2.2.0)' : AGENTS[agent].name
+    const message = `Orvane can't find the input box of this ${name}. Write in its terminal.`
     expect(await chats.send(id, 'Chat'), agent).toEqual({ status: 'rejected', reason: 'unreadable', message })
     const refusal = { code: 'unreadable', message }
     await expect(service.work.sendInput(id, { text: 'Agent' }), agent).rejects.toMatchObject(refusal)

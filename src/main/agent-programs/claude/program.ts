@@ -5,7 +5,7 @@ import { readRuledBox } from '../screen/ruled-box'
 import { claudeConfigDir, claudeConversations } from './files'
 import { claudePieces, hasCursorInClaudeBox } from './input'
 import { readClaudeMessages } from './messages'
-import { claudeStateOf, claudeVersionOf } from './registry'
+import { claudeStateOf, claudeVersionOf, isFormerClaude } from './registry'
 
 /** For another agent. */
 const SERVES_TOOLS = /^\S+(?: \S+)? mcp serve\b/
@@ -17,6 +17,7 @@ export const claude: AgentProgram = {
   readBox: readRuledBox,
   ownState: claudeStateOf,
   versionOf: claudeVersionOf,
+  isFormer: isFormerClaude,
   hasCursorInBox: hasCursorInClaudeBox,
   piecesOf: claudePieces,
   readMessages: readClaudeMessages,

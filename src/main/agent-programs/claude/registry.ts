@@ -12,6 +12,9 @@ const MAX_ENTRY_BYTES = 64 * 1024
 /** The process table tells times in whole seconds, and a clock that was set may shift them by one. */
 const SAME_START_MS = 2_000
 
+/** Since then, the cursor stands in the input box whether or not the person has turned to it. */
+const FOCUS_FREE = '2.1.150'
+
 const OWN_STATES: Readonly<Record<string, OwnState['state']>> = { busy: 'working', waiting: 'waiting' }
 
 /** A running Claude Code and the conversation that it shows. */
@@ -113,6 +116,14 @@ export function claudeStateOf(process: RunningProcess): OwnState | null | undefi
 export function claudeVersionOf(process: RunningProcess): string | null {
   const { version, startedAt } = readOwnRecord(process) ?? {}
   return typeof version === 'string' && tellsOf(startedAt, process) ? version : null
+}
+
+/** Before version 2.1.150. The oldest don't say which they are. */
+export function isFormerClaude(process: RunningProcess): boolean {
+  const record = readOwnRecord(process)
+  if (!record || !tellsOf(record.startedAt, process)) return false
+  const { version } = record
+  return typeof version !== 'string' || version.localeCompare(FOCUS_FREE, undefined, { numeric: true }) < 0
 }
 
 function readOwnRecord(process: RunningProcess): JsonRecord | null {

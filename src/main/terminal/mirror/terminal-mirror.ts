@@ -282,6 +282,11 @@ export class TerminalMirror extends ScreenReaders {
     return asksYesOrNo(joinWrapped(rows.slice(start)).join(''))
   }
 
+  /** The program wants to hear whether the person has turned to it. */
+  reportsFocus(id: string): boolean {
+    return this.mirrors.get(id)?.terminal.modes.sendFocusMode ?? false
+  }
+
   /** When a program last said that it takes pastes. */
   takesPastesSince(id: string): number {
     return this.mirrors.get(id)?.takesPastesSince ?? 0
