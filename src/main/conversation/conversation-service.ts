@@ -75,7 +75,7 @@ export class ConversationService {
     this.snapshots = new Snapshots(deps, this.agents, this.watches, this.unsent, this.transcripts)
     this.commands = new Commands(deps)
     this.drafts = new DraftMoves(mirror, this.agents, this.watches, deps.typing, deps.keeper)
-    this.stops = new Stops(mirror, this.agents, this.watches)
+    this.stops = new Stops(deps, this.agents, this.watches, this.transcripts)
     this.answers = new PromptAnswers(deps, this.agents, this.watches, cards)
     this.files = new SessionFiles(deps, this.transcripts)
     this.background = new Background(deps.reader, this.agents, this.watches, this.transcripts)

@@ -172,6 +172,22 @@ test.each(['claude', 'codex', 'agy', 'opencode'] as const)(
   },
 )
 
+test('an agent that goes on working after a stop is left to its terminal', async () => {
+  const { chats, open } = startChats()
+  const { id, heard, shows } = await open(
+    'claude',
+    'await agent.message(); while (!(await agent.work(60_000))) hear("Esc")',
+  )
+  await chats.send(id, 'Go')
+  await shows({ working: true, totalTurns: 1 })
+  expect(await chats.interrupt(id)).toEqual({
+    status: 'rejected',
+    reason: 'not_stopped',
+    message: 'The agent is still working. Stop it in its terminal.',
+  })
+  expect(heard()).toEqual(['Esc'])
+})
+
 test('OpenCode is stopped by two keys, also where the reason for its next try covers what it says of that', async () => {
   const { chats, open } = startChats()
   const reason = 'The request would exceed the limit that is set for this key and this minute.'

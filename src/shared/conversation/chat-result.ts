@@ -35,6 +35,7 @@ export type RejectionReason =
   | 'conversation_changed'
   | 'revoked'
   | 'not_working'
+  | 'not_stopped'
   | 'prompt_changed'
   | 'not_answerable'
   | 'bad_answer'

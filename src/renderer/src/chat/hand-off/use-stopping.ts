@@ -128,6 +128,7 @@ export function useStopping(options: StoppingOptions) {
       if (result.status === 'stopped') look()
       else soughtWords.delete(sessionId)
     }
+    if (result.status === 'rejected' && result.reason === 'not_stopped') return result.message
     const seen = latest.current
     const end = Date.now() + STOPS_WITHIN_MS
     // On a broken line, the chat says for longer what was.
