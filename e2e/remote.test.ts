@@ -107,6 +107,22 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await press('::-p-xpath(//*[contains(@class, "chat-view")]//*[text()="The oldest"])')
   await chatShows('Cleared: The oldest')
 
+  // On a slow line, too, a message is sent that the agent answers with a question at once.
+  host.network.delayMs = 700
+  await page.focus('[data-testid="chat-composer"]')
+  await page.keyboard.type('Ask me slowly')
+  await page.keyboard.press('Enter')
+  const answer = '::-p-xpath(//*[contains(@class, "chat-view")]//*[text()="All of them"])'
+  await page.waitForSelector(answer)
+  // Nobody can press what has only just appeared.
+  await new Promise(resolve => setTimeout(resolve, 1000))
+  await press(answer)
+  await chatShows('Cleared: All of them')
+  expect(await page.$eval('[data-testid="chat-composer"]', box => (box as HTMLTextAreaElement).value)).toBe(
+    '',
+  )
+  host.network.delayMs = 0
+
   await host.stopServer()
   await shows('Connection to build-box lost')
   // The chat's buttons cover nothing of it, however little room there is.

@@ -198,6 +198,8 @@ export class SshHost {
 /** Passes on what goes to the host, until it is told otherwise. */
 class Network {
   port = 0
+  /** How long everything is on its way, in each direction. */
+  delayMs = 0
   private server: Server | undefined
   private readonly lines = new Set<Socket>()
   private isSilent = false
@@ -211,7 +213,8 @@ class Network {
       ] as const) {
         this.lines.add(from)
         from.on('error', () => {})
-        from.on('data', data => void (from.isPaused() || to.write(data)))
+        const pass = (data: Buffer) => void (from.isPaused() || to.write(data))
+        from.on('data', data => (this.delayMs ? setTimeout(pass, this.delayMs, data) : pass(data)))
         from.once('close', () => {
           this.lines.delete(from)
           to.destroy()

@@ -6,6 +6,8 @@ export interface RemoteConnectionInfo {
   since: number
   retryAt?: number
   restartedAt?: number
+  /** Without tmux on the host, the session that ran before had ended with its connection. */
+  endedWithLine?: boolean
   /** What was typed right before the connection was lost may have reached no machine. */
   keysLostAt?: number
 }

@@ -115,7 +115,10 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
     remote.type(ID, 'echo "answer: $answer."')
     await remote.shows(ID, 'answer: .')
     expect(remote.mirror.tail(ID, 100).filter(row => /^before \d+$/.test(row))).toHaveLength(20)
-    expect(remote.sessions.infos()[ID]).toMatchObject({ restartedAt: expect.any(Number) })
+    expect(remote.sessions.infos()[ID]).toMatchObject({
+      restartedAt: expect.any(Number),
+      endedWithLine: false,
+    })
   })
 
   test('tells how a shell becomes its connection, and goes on with the one it has', async () => {
@@ -215,6 +218,7 @@ describe.runIf(hasSshHost)('on a host without tmux, over a connection that its s
     await remote.isIn(OTHER, 'connected')
     await eventually(() => expect(() => process.kill(left, 0)).toThrow())
     await remote.shows(OTHER, 'answer=42')
+    expect(remote.sessions.infos()[OTHER]).toMatchObject({ endedWithLine: true })
   })
 })
 

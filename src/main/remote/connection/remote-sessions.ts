@@ -277,7 +277,8 @@ export class RemoteSessions {
     if (state === 'fresh') {
       connection.runs++
       // The first one only says that the session is new.
-      if (hasStood) this.change(sessionId, connection, { ...info, restartedAt: now })
+      const endedWithLine = Boolean(this.ranBelow(sessionId))
+      if (hasStood) this.change(sessionId, connection, { ...info, restartedAt: now, endedWithLine })
       return
     }
     const retryIn = state === 'waiting' ? marker.retryIn : undefined

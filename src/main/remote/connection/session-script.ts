@@ -58,6 +58,8 @@ export function sessionScript(
     'began=$(date +%s)',
     `${OWN_TMUX} -f /dev/null start-server \\; ` +
       'set-option -s escape-time 0 \\; ' +
+      // Agents want to hear of it, and some advise to turn it on.
+      'set-option -s focus-events on \\; ' +
       // What is printed stays in the terminal's own history: no other screen, and no scrolling by several lines at once,
       // for which terminals keep none of them.
       "set-option -g terminal-overrides ',*:smcup@:rmcup@:indn@:Tc:Ms=\\E]52;%p1%s;%p2%s\\007' \\; " +

@@ -103,7 +103,9 @@ function NewsBar({ sessionId, label, info, newsAt }: NewsBarProps) {
         }
       >
         {newsAt === info.restartedAt
-          ? `The session was not running on ${label} any more (did it restart?) — a new one started there.`
+          ? info.endedWithLine
+            ? `The connection was lost, and the session on ${label} ended with it — a new one started there.`
+            : `The session was not running on ${label} any more (did it restart?) — a new one started there.`
           : `What you typed before the connection was lost may not have reached ${label}.`}
       </Banner>
     </div>
