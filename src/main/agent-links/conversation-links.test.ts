@@ -94,6 +94,21 @@ describe('a conversation seen in a terminal', () => {
     expect(enteredBefore).toHaveBeenCalledWith('s0', 5)
   })
 
+  test.each([
+    ["claude --model opus 'Look\nhere'", "here'", 'claude --model opus'],
+    ['claude \\\n  --model opus', '--model opus', 'claude  --model opus'],
+    ['if true; then\n  claude --ide\nfi', 'fi', 'claude --ide'],
+    ['start() {\n  "$1"\n}\nstart claude', 'start claude', 'claude'],
+  ])(
+    'that began with the session, by %j, is started again without its last line',
+    async (initialCommand, entered, cliCommand) => {
+      setSessions({ initialCommand })
+      links = new ConversationLinks(store, resolveAlias, broadcast as Broadcast, () => entered)
+      await links.noteClaudeConversation('s0', ID, null, 5)
+      expect(storedLinks()).toEqual([['claude', ID, cliCommand]])
+    },
+  )
+
   const YOLO = 'claude --dangerously-skip-permissions'
   test.each<[entered: string | null, known: string, cliCommand: string]>([
     ['claude -c', YOLO, 'claude'],

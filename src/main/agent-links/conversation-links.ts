@@ -8,7 +8,7 @@ import type { ConversationLink, TerminalSession } from '../../shared/records/wor
 import { splitWords } from '../agent-programs/processes/process-table'
 import { realPath } from '../disk/paths'
 import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
-import { claudeStart, startsClaude, wasStartedBy, withoutResume } from './started-command'
+import { claudeStart, claudeStartIn, startsClaude, wasStartedBy, withoutResume } from './started-command'
 
 /** The link between a session and its agent's conversation, kept on the session's record. */
 export class ConversationLinks {
@@ -62,7 +62,10 @@ export class ConversationLinks {
     const { initialCommand = '' } = session
     const known = session.cliToolName === 'claude' ? session.cliCommand : undefined
     const usual = known || (startsClaude(initialCommand, this.resolveAlias) ? initialCommand : 'claude')
-    const entered = this.enteredBefore(terminalId, startedAt)
+    const line = this.enteredBefore(terminalId, startedAt)
+    const lines = initialCommand.trim().split('\n')
+    const isLast = lines.length > 1 && lines.at(-1)!.trim() === line
+    const entered = isLast ? claudeStartIn(initialCommand, this.resolveAlias) : line
     // A script or a function of the person's, which has its own model, flags and keys.
     const isOther = !isLinked && !!entered && !startsClaude(entered, this.resolveAlias)
     const baseCommand = isOther ? withoutResume(entered) : claudeStart(entered, usual, this.resolveAlias)

@@ -13,6 +13,19 @@ export const withoutResume = (command: string) => command.replace(OWN_RESUME, ''
 export const startsClaude = (command: string, resolveAlias?: ResolveAlias) =>
   command !== '' && decideAgentCommand(command, 'claude', resolveAlias).recognized
 
+/** What starts Claude Code in a command of several lines, of which only the last one is known to have been entered. */
+export function claudeStartIn(command: string, resolveAlias?: ResolveAlias): string {
+  const commands: string[] = []
+  for (const line of command.split('\n')) {
+    const before = commands.at(-1)
+    // A quote that is open, or a backslash.
+    const goesOn = before !== undefined && !lex(before).complete
+    if (goesOn) commands.pop()
+    commands.push(goesOn ? `${before.replace(/\\$/, '')} ${line.trim()}` : line.trim())
+  }
+  return commands.findLast(one => startsClaude(one, resolveAlias)) ?? 'claude'
+}
+
 /**
  * What starts the Claude Code again that somebody's command has started: empty when that can't be told, null when Orvane itself
  * has brought the agent back. `usual` may have started another one before.

@@ -43,7 +43,7 @@ export function readCodexMenu(screen: readonly string[]): AgentPrompt | null {
     options,
     multi: false,
     answerable: kind === 'permission' && selected >= 0,
-    signature: sign(['codex', 'menu', question, context, labels, selected]),
+    signature: sign(['codex', 'menu', question, context, labels]),
   }
 }
 

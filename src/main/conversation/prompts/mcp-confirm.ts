@@ -33,7 +33,6 @@ export function readMcpConfirm(region: readonly string[]): AgentPrompt | null {
     { index: 2, number: null, label: 'Cancel', selected: false, escape: true },
   ]
   const labels = options.map(({ label }) => label)
-  const selected = options.findIndex(option => option.selected)
   return {
     agent: 'claude',
     kind: 'permission',
@@ -42,6 +41,6 @@ export function readMcpConfirm(region: readonly string[]): AgentPrompt | null {
     options,
     multi: false,
     answerable: options.filter(option => option.selected).length === 1,
-    signature: sign(['claude', 'mcp', question, context, labels, selected]),
+    signature: sign(['claude', 'mcp', question, context, labels]),
   }
 }

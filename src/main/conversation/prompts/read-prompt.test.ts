@@ -432,7 +432,7 @@ test('a question about a call that is too long for the screen shows all of it', 
   ])
 })
 
-test('a card is another one when its highlight moves, not when a box is ticked', () => {
+test('a card stays the same when its highlight moves or a box is ticked', () => {
   const signature = (first: string, second: string) => {
     const rows = `${RULE}\nWhich parts?\n${first} Wheels\n${second} Doors\n     Next\n${HINTS}`.split('\n')
     return readPrompt(rows, 'claude')!.signature
@@ -440,7 +440,7 @@ test('a card is another one when its highlight moves, not when a box is ticked',
   const start = signature('❯ 1. [ ]', '  2. [ ]')
   expect(start).toMatch(/^[0-9a-f]{64}$/)
   expect(signature('❯ 1. [✔]', '  2. [ ]')).toBe(start)
-  expect(signature('  1. [ ]', '❯ 2. [ ]')).not.toBe(start)
+  expect(signature('  1. [ ]', '❯ 2. [ ]')).toBe(start)
 })
 
 test('a card says where a command holds signs that nobody sees', () => {

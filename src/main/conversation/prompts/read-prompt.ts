@@ -200,17 +200,8 @@ function readDialog(
     agent === 'claude'
       ? isClaudeAnswerable(prompt)
       : isCodexAnswerable(prompt, joinRows(tail), isCodexQuestion, question.isCodexApproval)
-  const selected = answers.findIndex(option => option.selected)
   const labels = answers.map(({ label }) => label)
-  const signature = sign([
-    agent,
-    kind,
-    prompt.question,
-    prompt.context,
-    labels,
-    selected,
-    scan.submitRow?.selected ?? null,
-  ])
+  const signature = sign([agent, kind, prompt.question, prompt.context, labels])
   return { ...prompt, answerable, signature }
 }
 

@@ -152,6 +152,7 @@ export class Watches {
       watch.screenMode,
       watch.background,
       watch.prompt?.signature ?? null,
+      watch.prompt?.options.findIndex(({ selected }) => selected),
       watch.suggestion,
       watch.queue.map(({ id }) => id),
       this.deps.unsent(sessionId).map(({ id, message }) => [id, message]),
