@@ -14,7 +14,8 @@ const LOOKS_APART_MS = 100
 
 const PRESSED =
   'button, a, input, textarea, select, .xterm-screen, [role="button"], [role="tab"], [role="option"]'
-const LAYERS = '[role="menu"], [role="dialog"], [aria-modal="true"]'
+/** What lies over something else: menus, dialogs, pages. */
+const LAYERS = '[role="menu"], [role="dialog"], [aria-modal="true"], section[data-active]'
 
 /** What stood where, shortly before others changed something. */
 let sights: { at: number; places: Map<Element, DOMRect> }[] = []
@@ -39,7 +40,7 @@ const isDrawn = (element: Element) =>
   element.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true })
 
 /**
- * Has a press do nothing where, a moment ago, the same button of something else stood, or a menu or dialog that isn't there any more.
+ * Has a press do nothing where, a moment ago, the same button of something else stood, or a menu, dialog or page that isn't there any more.
  * Keys, screen readers and scripts press without a pointer, and aren't held up.
  */
 export function guardAim(): void {
