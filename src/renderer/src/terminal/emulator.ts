@@ -27,9 +27,9 @@ export interface TerminalFont {
 
 /** To be waited for before an emulator opens: it measures its letters once, and keeps pictures of them. */
 export async function loadTerminalFont(): Promise<void> {
-  // Letters and lines come from files of their own.
+  // Letters, lines and signs come from files of their own.
   await Promise.all(
-    [400, 700].map(weight => document.fonts.load(`${weight} 14px "JetBrains Mono Variable"`, 'A│')),
+    [400, 700].map(weight => document.fonts.load(`${weight} 14px "JetBrains Mono Variable"`, 'A│⏸')),
   )
 }
 
