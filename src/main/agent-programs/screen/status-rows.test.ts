@@ -26,6 +26,15 @@ test.each([
   expect(screenBackground(rows)).toEqual(count > 0 ? { shells: 0, agents: count } : null)
 })
 
+test.each([
+  ['   ■■⬝⬝⬝⬝⬝⬝ You go too fast. [retrying in 7s attempt #3]           esc interrupt'],
+  ['   ⬝You⬝go too fast. [re', '    in 5s attempt #3]'],
+])('OpenCode says why it tries again: %s', (...rows) => {
+  expect(retriedRequest(['  ┃  Build · GPT-5', `  ╹${'▀'.repeat(30)}`, ...rows])).toBe(
+    'You go too fast · attempt #3',
+  )
+})
+
 test('a request that is tried again says why, also in a narrow terminal', () => {
   const rows = ['● Begun', '', '✻ Connection dropped · retrying in 2s', '  · attempt 5/10', '', ...BOX]
   expect(retriedRequest(rows)).toBe('Connection dropped · attempt 5/10')

@@ -1,4 +1,5 @@
 import type { BackgroundCounts } from '../../../shared/conversation/snapshot'
+import { opencodeBusyRow } from './busy'
 import { inputBoxTop, rowsUnderLowestRule } from './input-box'
 import { collapseSpaces } from './text'
 
@@ -18,6 +19,8 @@ const BACKGROUND_TASKS = /(?:^|[·\s])(\d+)\s+background tasks\b/
 const AGENT_ROW = /^\s*◯\s/
 /** The last thing said while the conversation itself rests. */
 const RETRIES = /^\S (.+) · retrying in .*· attempt (\d+\/\d+)/
+/** Where there is little room, some of these words are missing. */
+const OPENCODE_RETRIES = /^(.+?)\.? \[re.* attempt (#\d+)\]/
 const WAITS_FOR_AGENTS = /^\S Waiting for (\d+) (?:background )?agents? to finish/
 
 /** The agent's mode as its status rows name it, or null. */
@@ -45,11 +48,17 @@ export function screenBackground(rows: readonly string[]): BackgroundCounts | nu
   return shells > 0 || agents > 0 ? { shells, agents } : null
 }
 
-/** Why Claude Code tries a request again, and how often it has; null while it doesn't. */
+/** Why Claude Code or OpenCode tries a request again, and how often it has; null while it doesn't. */
 export function retriedRequest(rows: readonly string[]): string | null {
+  const opencode = opencodeBusyRow(rows)
+  if (opencode !== null) return retriesIn(opencode.replace(/[■⬝]/g, ' '), OPENCODE_RETRIES)
   const above = rows.slice(0, inputBoxTop(rows) ?? 0)
   const last = above.findLastIndex(row => /^\S/.test(row))
-  const [, why, attempt] = RETRIES.exec(collapseSpaces(above.slice(Math.max(0, last)).join(' '))) ?? []
+  return retriesIn(above.slice(Math.max(0, last)).join(' '), RETRIES)
+}
+
+function retriesIn(text: string, pattern: RegExp): string | null {
+  const [, why, attempt] = pattern.exec(collapseSpaces(text)) ?? []
   return why === undefined ? null : `${why} · attempt ${attempt}`
 }
 

@@ -414,6 +414,22 @@ test('a question about a call that is too long for the screen shows all of it', 
   expect(asked([' │ remove it'], run)).toEqual(['…', 'remove it'])
   expect(asked(shown, run, run)[0]).toBe('…')
 
+  const permits = (about: string, ...parts: ToolPart[]) => {
+    const question = `Permission required: ${about}`
+    const prompt = {
+      ...readPrompt(['Go on?', '❯ 1. Yes', 'Esc to cancel'], 'claude')!,
+      context: [],
+      question,
+    }
+    return withWholeCall({ ...prompt, agent: 'opencode' }, [{ role: 'assistant', ts: null, parts }]).context
+  }
+  const write = call('write', { filePath: '/code/a.txt', content: 'one\ntwo' })
+  expect(permits(`$ ${steps.slice(0, 7).join(' ')}`, write, run)).toEqual(['Bash', 'Builds it', ...steps])
+  expect(permits('→ Edit a.txt', write, run).slice(-2)).toEqual(['one', 'two'])
+  expect(permits('$ ls', call('bash', { command: 'ls' }))).toEqual([])
+  expect(permits('$ ls', call('bash', { command: 'ls' }), call('bash', { command: 'ls -a' }))).toEqual([])
+  expect(permits('$ ls', call('task', { prompt: 'ls' }))).toEqual([])
+
   const plan = { kind: 'plan' as const, context: ['… The plan begins further up.'] }
   const parts = [call('Read', { path: 'a' }), call('ExitPlanMode', { plan: '# Mend\n\n1. Test' })]
   const asking = readPrompt(['Go on?', '❯ 1. Yes', '  2. No', 'Esc to cancel'], 'claude')!

@@ -7,6 +7,8 @@ import { CUT_OFF } from './option-scan'
 const MOST_LINES = 2000
 /** So many of the rows on the screen tell which call they belong to. */
 const COMPARED_ROWS = 3
+/** With a command or a file. */
+const OPENCODE_PERMISSION = /^(Permission required): (\$|→ Edit) (.+)/
 /** Before the lines of a file that is written. */
 const LINE_NUMBER = /^\s*\d+ /
 
@@ -16,6 +18,8 @@ const LINE_NUMBER = /^\s*\d+ /
  */
 export function withWholeCall(prompt: AgentPrompt, turns: readonly ConversationTurn[]): AgentPrompt {
   if (prompt.options.some(({ label }) => label === CUT_OFF)) return withAllOptions(prompt, turns)
+  const permission = OPENCODE_PERMISSION.exec(prompt.question)
+  if (prompt.agent === 'opencode' && permission) return withPermittedCall(prompt, permission, turns)
   const isPlan = prompt.kind === 'plan'
   if (!isPlan && prompt.context[0] !== CUT_OFF) return prompt
   const shown = prompt.context.filter(row => !row.startsWith(CUT_OFF)).slice(0, COMPARED_ROWS)
@@ -25,6 +29,26 @@ export function withWholeCall(prompt: AgentPrompt, turns: readonly ConversationT
   // Of several that read alike, nobody can tell which one is meant.
   const [lines] = asked
   return lines && asked.length === 1 ? { ...prompt, context: lines.slice(0, MOST_LINES) } : prompt
+}
+
+/** The question names a file, or as much of a command as has room on the screen. */
+function withPermittedCall(
+  prompt: AgentPrompt,
+  [, heading = '', sign = '', about = '']: RegExpExecArray,
+  turns: readonly ConversationTurn[],
+): AgentPrompt {
+  const asked = pendingCalls(turns).filter(({ input }) => {
+    const { command, filePath, file_path = filePath } = asRecord(parseRecord(input))
+    if (sign !== '$') return textOf(file_path).endsWith(about)
+    return lettersOf([textOf(command)]).startsWith(lettersOf([about]))
+  })
+  const [call] = asked
+  if (!call || asked.length > 1 || asRecord(parseRecord(call.input)).command === about) return prompt
+  return {
+    ...prompt,
+    question: heading,
+    context: linesOf(call, false).slice(0, MOST_LINES).map(showInvisible),
+  }
 }
 
 /** A question of the agent's own, whose answers aren't all on the screen. */
