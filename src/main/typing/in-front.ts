@@ -338,7 +338,10 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
   if (unreadable) return new Refusal('unreadable', unreadable)
   if ((hasCursorInBox === null ? writing.asks : !hasCursorInBox) && !isShell) {
     const what = writing.opened ? `“${writing.opened}”` : 'a question or menu'
-    const message = `The screen shows ${what}, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.`
+    const message =
+      writing.opened || writing.asks
+        ? `The screen shows ${what}, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.`
+        : 'Something else than the agent’s input box has the keyboard there, such as an editor. Read the screen and close it with keys, or pass force: true to type text anyway.'
     return new Refusal('awaiting_input', message)
   }
   if (!holdsText || writing.continues) return null

@@ -63,7 +63,8 @@ test('a program that stands in place of the box gets no message', async () => {
       await service.work.sendInput(id, { text: 'Open an editor' })
       await eventually(() => expect(heard(), name).toHaveLength(1))
       const sent = service.work.sendInput(id, { text: 'Hello' })
-      await expect(sent, name).rejects.toMatchObject({ code: 'awaiting_input' })
+      const message = expect.stringContaining('such as an editor')
+      await expect(sent, name).rejects.toMatchObject({ code: 'awaiting_input', message })
     },
   )
 })

@@ -74,6 +74,24 @@ test('the title of a panel above Claude Code’s box, also with a list left open
   expect(readers.openedTitle('a', 'claude')).toBe('Fast mode')
 })
 
+test('the title of a panel that Codex draws over its conversation', async () => {
+  const rows = [
+    '• Done: all the tests of the cart pass, and the README tells how to run them.',
+    '',
+    '› Mend it           Keep notes?',
+    '                    They are off.',
+    '  Worked for 3s •',
+    '                  › 1. Yes  Also in new chats',
+    '• Mended.           2. No',
+    '                    enter select · esc back',
+    '  Worked for 1s',
+    '',
+    '› Ask for a change',
+  ]
+  const readers = await showing(rows.join('\r\n'), { cols: 100 })
+  expect(readers.openedTitle('a', 'codex')).toBe('Keep notes?')
+})
+
 test('the title of a dialog that stands half over OpenCode’s side column', async () => {
   const dialog = `${' '.repeat(30)}Select model${' '.repeat(30)}esc  2% used`
   const composer = `  ┃\x1b[48;5;236m${' '.repeat(50)}\x1b[49m  ~/shop`
