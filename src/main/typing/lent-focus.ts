@@ -7,10 +7,15 @@ const BLUR = '\x1b[O'
 /** Nobody types there any more. */
 const UNUSED_MS = 3000
 
+interface Loan {
+  pid: number
+  timer: NodeJS.Timeout
+}
+
 /** Tells programs that somebody has turned to them, for as long as texts are typed there without the person. */
 export class LentFocus {
   private readonly attended = new Set<string>()
-  private readonly lent = new Map<string, { pid: number; timer: NodeJS.Timeout }>()
+  private readonly lent = new Map<string, Loan>()
   private isTelling = false
 
   constructor(
@@ -38,16 +43,17 @@ export class LentFocus {
     const isNew = this.lent.get(id)?.pid !== pid
     if (isNew && (this.attended.has(id) || !this.mirror.reportsFocus(id))) return false
     this.forget(id)
-    this.lent.set(id, { pid, timer: setTimeout(() => this.takeBack(id, pid), UNUSED_MS).unref() })
+    const loan = { pid, timer: setTimeout(() => this.takeBack(id, loan), UNUSED_MS).unref() }
+    this.lent.set(id, loan)
     if (isNew) this.tell(id, FOCUS)
     return isNew
   }
 
-  private async takeBack(id: string, pid: number): Promise<void> {
+  private async takeBack(id: string, loan: Loan): Promise<void> {
     const front = await this.terminals.frontProgram(id)
-    const isStillLent = this.lent.get(id)?.pid === pid
-    if (isStillLent && front?.pid === pid && this.mirror.reportsFocus(id)) this.tell(id, BLUR)
-    if (isStillLent) this.forget(id)
+    if (this.lent.get(id) !== loan) return
+    this.lent.delete(id)
+    if (front?.pid === loan.pid && this.mirror.reportsFocus(id)) this.tell(id, BLUR)
   }
 
   private tell(id: string, report: string): void {
