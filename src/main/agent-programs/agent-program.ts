@@ -31,8 +31,11 @@ export interface AgentProgram {
    * the screen doesn't tell. `title` is its terminal's.
    */
   queueKey?(screen: TerminalScreen, title: string | undefined): string | null | undefined
-  /** What is typed right before Enter where that would otherwise not send the text in the input box; empty where it would. */
-  keysBeforeEnter?(screen: TerminalScreen): string
+  /**
+   * What is typed right before Enter where that would otherwise not send the text in the input box; empty where it would.
+   * `queues`: its `queueKey` is pressed in place of Enter.
+   */
+  keysBeforeEnter?(screen: TerminalScreen, queues: boolean): string
   /** Of a text with several lines, only the first one is read. */
   readsFirstLine?: true
   /** The messages to it that its screen shows, the latest one last. There may be other texts among them. */

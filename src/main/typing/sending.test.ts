@@ -186,6 +186,7 @@ test('an Enter for a text that was left unsent answers no question that has come
 
 test.each([
   ['one line', 'Next', false],
+  ['a word that only looks like a command', '/home', false],
   [
     'a text that covers the keys',
     Array.from({ length: 25 }, (_, index) => `Point ${index + 1}`).join('\n'),
@@ -203,7 +204,7 @@ test.each([
   expect(await hands.typing.typeForClient(id, { text, queues: true })).toBe(true)
   expect(heard()).toEqual([])
   tell()
-  await eventually(() => expect(heard()).toEqual([true, text]))
+  await eventually(() => expect(heard()).toEqual([true, expect.stringContaining(text)]))
 })
 
 test('a message of another agent is typed once Codex has written its answer, unless the person takes the session back', async () => {

@@ -178,7 +178,8 @@ export class TypedText {
 
   private keysBeforeEnter(): string {
     const { agent } = this.front
-    return agent && !this.typist.force ? this.tools.mirror.keysBeforeEnter(this.terminalId, agent) : ''
+    if (!agent || this.typist.force) return ''
+    return this.tools.mirror.keysBeforeEnter(this.terminalId, agent, this.sendKey() !== ENTER)
   }
 
   /** The text stands in the input box. */

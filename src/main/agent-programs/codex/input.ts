@@ -92,15 +92,20 @@ export function codexPieces(text: string): TextPiece[] {
   return asPaste(withoutList(text.startsWith('/') && !isCommand(text) ? ` ${text}` : text))
 }
 
-/** Codex keeps what looks like a command and is none in its composer, and says so above it (seen in 0.177.4). */
-export function codexKeysBeforeEnter(screen: TerminalScreen): string {
+/**
+ * Codex keeps what looks like a command and is none in its composer, and says so above it (seen in 0.177.4). From its queue, that
+ * would be lost, so only a command that it lists there goes as one.
+ */
+export function codexKeysBeforeEnter(screen: TerminalScreen, queues: boolean): string {
   const lines = screen.shown()
   const row = rowWithCursor(screen, lines)
   const word = row && COMMAND.exec(row.text(TEXT_COLUMN).trimEnd())?.[0]
   if (!word) return ''
   const above = lines.slice(0, lines.indexOf(row)).map(line => line.text())
-  const notice = collapseSpaces(paragraphsOf(above).at(-1)?.join(' ') ?? '')
-  return notice.includes(`• Unrecognized command '${word}'`) ? MAKE_MESSAGE : ''
+  const last = paragraphsOf(above).at(-1) ?? []
+  const isRefused = collapseSpaces(last.join(' ')).includes(`• Unrecognized command '${word}'`)
+  const isListed = last.some(row => row.startsWith(`${CODEX_PROMPT_GLYPH} ${word} `))
+  return isRefused || (queues && !isListed) ? MAKE_MESSAGE : ''
 }
 
 function isCommand(text: string): boolean {
