@@ -48,7 +48,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
     isAtPrompt: (terminalId, line) => isTypedCommand(terminalId, line, shellPidOf(terminalId), screens()),
     commandAtPrompt: (...line) => commandAtPrompt(screens(), ...line),
     beforeCursor: terminalId => screens().inputLine(terminalId).before,
-    usedCommand: terminalId => usedCommand(screens(), terminalId),
+    usedCommand: terminalId => usedCommand(screens(), terminalId, links.linkOf(terminalId).cliSessionId),
   })
 
   const readAliases = async () => {

@@ -20,4 +20,7 @@ test.each<[what: string, rows: string[], text: string | null, isSearched?: boole
     textUpToCursor: () => rows.join(''),
   }
   expect(usedCommand(screens, 't')).toEqual(text && { text, id: ID, isSearched })
+  expect(usedCommand(screens, 't', OTHER)?.id).toBe(
+    rows[0]!.includes(OTHER) ? OTHER : (text && ID) || undefined,
+  )
 })

@@ -31,10 +31,12 @@ const isOurs = (id: string) => id.endsWith(markOf(id.slice(0, -MARK_LENGTH)))
 export function usedCommand(
   screens: Pick<TerminalMirror, 'inputLine' | 'screen' | 'textUpToCursor'>,
   terminalId: string,
+  /** The conversation that the session has. Former versions gave it an id that doesn't tell. */
+  linked?: string,
 ): UsedCommand | null {
   const found = foundInHistory(screens.screen(terminalId))
   const [end, id = ''] = ID_AT_END.exec(found ?? screens.textUpToCursor(terminalId)) ?? []
-  if (!end || !isOurs(id)) return null
+  if (!end || !(isOurs(id) || id === linked)) return null
   const command = BEHIND_PROMPT.exec(screens.inputLine(terminalId).before)?.[1]
   return { text: command?.endsWith(end) ? command : end.trim(), id, isSearched: found !== null }
 }
