@@ -32,6 +32,11 @@ export class PtyInput {
     if (this.waiting.length === 1) this.writeNext()
   }
 
+  /** Forgets what nobody has begun to read, as far as it is of that kind. */
+  drop(isUnwanted: (text: string) => boolean): void {
+    this.waiting = this.waiting.filter((text, index) => index === 0 || !isUnwanted(text.toString()))
+  }
+
   private close(): void {
     this.isClosed = true
     this.waiting = []

@@ -359,6 +359,31 @@ test('A long paste costs nothing while its program doesn’t read, and arrives w
   await eventually(() => expect(linesOf(view).join()).toContain(expected))
 })
 
+/** Reads nothing for a moment, and tells then what it got up to Ctrl+C. */
+const SLOW_READER = `
+  process.stdin.setRawMode(true)
+  console.log('ready')
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000)
+  let heard = ''
+  process.stdin.on('data', data => {
+    heard += data
+    if (!heard.includes('\\x03')) return
+    console.log(heard.split('\\x1b').length < 2000, heard.slice(-6, -1) === 'typed')
+    process.exit()
+  })`
+
+test('Ctrl+C waits behind what was typed, and not behind thousands of the terminal’s own answers', async () => {
+  const { host, openView, run } = startHost()
+  const view = await openView()
+  const file = join(mkdtempSync(join(tmpdir(), 'reader-')), 'reader.cjs')
+  writeFileSync(file, SLOW_READER)
+  run(`'${process.execPath}' ${file}`)
+  await eventually(() => expect(linesOf(view)).toContain('ready'))
+  for (let count = 0; count < 24_000; count++) host.writeInput('a', '\x1b[?1;2c')
+  for (const key of ['typed', '\x03']) host.writeInput('a', key)
+  await eventually(() => expect(linesOf(view)).toContain('true true'))
+})
+
 test('What runs in front of a shell is told from the process table', async () => {
   const { host, openView, run } = startHost()
   const view = await openView()

@@ -636,6 +636,8 @@ const LONGEST_HOLD_MS = 5000
 /** What a terminal answers by itself: a program may wait for it. */
 export const TERMINAL_REPORT = /^\x1b(?:\[(?:[IO]|[?>]?[\d;]*(?:[Rcn]|\$y))$|[\]P])/
 
+const INTERRUPT = '\x03'
+
 /** What a program may leave without an answer. A paste begins likewise. */
 const KEY_OR_REPORT = /^\x1b(?!\[200~)/
 
@@ -666,5 +668,7 @@ function writeTo(terminal: Terminal, data: string): void {
   terminal.isEscaped = data === '\x1b'
   if (terminal.isEscaped) terminal.escapedAt = Date.now()
   if (isText) terminal.typedAt = Date.now()
+  // A file may hold thousands of questions to the terminal, and the shell takes half a minute over the answers.
+  if (data === INTERRUPT) terminal.input.drop(text => TERMINAL_REPORT.test(text))
   terminal.input.write(data)
 }
