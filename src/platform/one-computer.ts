@@ -111,7 +111,7 @@ export function refuseIfTakenOver(): void {
 
 function read(path: string): string {
   try {
-    return readFileSync(path, 'utf8')
+    return statSync(path).isFile() ? readFileSync(path, 'utf8') : ''
   } catch {
     return ''
   }

@@ -40,9 +40,10 @@ export class SafeFile {
     removeUnfinished(path)
   }
 
-  /** Null when there is none. */
+  /** Null when there is none. A named pipe or a device in its place would never end. */
   read(): string | null {
-    if (!existsSync(this.path)) return null
+    const status = statSync(this.path, { throwIfNoEntry: false })
+    if (!status?.isFile() && !status?.isDirectory()) return null
     const text = this.readPrivate()
     if (existsSync(this.flushedPath)) void this.flush()
     return text

@@ -1,5 +1,10 @@
+import { dirname } from 'node:path'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import { takenOver } from '../../platform/one-computer'
+import { AGENT_KINDS } from '../../shared/agents'
+import { AGENT_PROGRAMS } from '../agent-programs/programs'
+import { askFolders, watchFolders } from '../disk/answering'
+import { silentWords } from '../disk/in-time'
 import { fixPath } from '../login-shell/fix-path'
 import { lostRecordsNotice } from '../records/lost-records'
 import { followHome } from '../records/moved-home'
@@ -27,6 +32,8 @@ export async function startUp(services: Services): Promise<void> {
   })
 
   await fixPath(app.system)
+  watchFolders(agentFolders(app.paths.home), folder => tell(silentFolderNotice(folder)))
+  await askFolders()
   const lost = await readWhatIsStored(services)
   if (lost) tell(lost)
   startServices(services)
@@ -43,6 +50,23 @@ export async function startUp(services: Services): Promise<void> {
   if (!app.isUnattended) showNotices()
   desktop.power.on('resume', () => crons.tick())
   desktop.power.on('unlock-screen', () => crons.tick())
+}
+
+/** In which this process looks for conversations by itself. */
+function agentFolders(home: string): string[] {
+  const paths = AGENT_KINDS.map(agent => AGENT_PROGRAMS[agent].dataPath(process.env, home))
+  return paths.flatMap(path => (path === null ? [] : path.endsWith('.db') ? dirname(path) : path))
+}
+
+function silentFolderNotice(folder: string): MessageBoxOptions {
+  return {
+    type: 'warning',
+    title: 'A Folder Does Not Answer',
+    message: silentWords(folder),
+    detail:
+      'Until it answers, Orvane shows no conversations of the agents that keep them there. Your terminals go on.',
+    buttons: ['OK'],
+  }
 }
 
 /** Before the first window, which brings back the sessions. Answers what the person has to hear of it. */

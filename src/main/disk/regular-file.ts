@@ -1,4 +1,5 @@
-import { closeSync, constants, fstatSync, openSync, readSync, type Stats, statSync } from 'node:fs'
+import { closeSync, constants, fstatSync, readSync, type Stats } from 'node:fs'
+import { openSync, statSync } from './answering'
 import { type JsonRecord, parseRecord } from './json-record'
 
 /**

@@ -1,14 +1,6 @@
-import {
-  chmodSync,
-  mkdirSync,
-  readFileSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { readFileSync, realpathSync, statSync } from './answering'
 
 /** The file's text; null without one. Fails when it is no text, which would not survive being written again. */
 export function readTextFile(path: string): string | null {

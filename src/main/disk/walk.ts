@@ -1,5 +1,6 @@
-import { type Dirent, readdirSync, type Stats, statSync } from 'node:fs'
+import type { Dirent, Stats } from 'node:fs'
 import { join } from 'node:path'
+import { readdirSync, statSync } from './answering'
 
 interface FolderFiles {
   folder: string

@@ -1,4 +1,5 @@
 import type { SessionScreenStatus, SessionScreenStatusMessage } from '../../shared/session-screen-status'
+import { askFolders } from '../disk/answering'
 import type { AgentActivities, Screens } from './agent-activities'
 import type { AgentActivity } from './judge-agent'
 import type { UnseenDone } from './unseen-done'
@@ -42,7 +43,10 @@ export class SessionScreenStatusPoller {
 
   start(): void {
     if (this.running) return
-    this.timer = setInterval(() => this.safeTick(), SESSION_SCREEN_STATUS_INTERVAL_MS)
+    this.timer = setInterval(async () => {
+      await askFolders()
+      this.nudge()
+    }, SESSION_SCREEN_STATUS_INTERVAL_MS)
     this.publish([], true)
     this.safeTick()
   }

@@ -51,12 +51,12 @@ describe('the dots', () => {
     return poller.tick()
   }
 
-  test('tell changes only, within half a second, and everything to whoever comes later', () => {
+  test('tell changes only, within half a second, and everything to whoever comes later', async () => {
     poller.start()
     expect(messages).toEqual([{ enabled: true, running: true, reset: true, changes: [] }])
-    vi.advanceTimersByTime(3000)
+    await vi.advanceTimersByTimeAsync(3000)
     activities['a'] = { state: 'waiting', question: 'Run it?' }
-    vi.advanceTimersByTime(500)
+    await vi.advanceTimersByTimeAsync(500)
     const changes = [{ sessionId: 'a', state: 'waiting', question: 'Run it?' }]
     expect(messages.slice(1)).toEqual([{ enabled: true, running: true, reset: false, changes }])
     expect(poller.snapshot()).toEqual({ enabled: true, running: true, reset: true, changes })
@@ -113,13 +113,13 @@ describe('the dots', () => {
     expect(becomes({ state: 'idle' })).toEqual([{ sessionId: 'a', state: 'idle' }])
   })
 
-  test('go on after a round that failed', () => {
+  test('go on after a round that failed', async () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {})
     activities['a'] = undefined as unknown as AgentActivity
     poller.start()
     expect(log).toHaveBeenCalledWith('[session-screen-status] tick failed:', expect.anything())
     activities['a'] = { state: 'working' }
-    vi.advanceTimersByTime(1000)
+    await vi.advanceTimersByTimeAsync(1000)
     expect(poller.snapshot().changes).toEqual([{ sessionId: 'a', state: 'working' }])
     log.mockRestore()
   })

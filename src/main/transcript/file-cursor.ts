@@ -1,4 +1,5 @@
-import { closeSync, openSync, readSync, type Stats, statSync } from 'node:fs'
+import { closeSync, readSync, type Stats } from 'node:fs'
+import { openSync, statSync } from '../disk/answering'
 
 /** The part of a file that belongs to a conversation: up to `end`, or the whole file. */
 export interface TranscriptSegment {

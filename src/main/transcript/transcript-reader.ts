@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs'
 import type { AgentKind } from '../../shared/agents'
 import { UUID_LIKE } from '../../shared/conversation-ids'
 import { allRollouts } from '../agent-programs/codex/rollouts'
+import { existsSync } from '../disk/answering'
 import { finish, finishGently, type Steps } from '../disk/steps'
 import { CodexHistory } from './codex/history'
 import { TranscriptReplacedError, type TranscriptSegment } from './file-cursor'

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { UsageAlertSettings } from '../../shared/records/settings'
 import type { UsageAlert, UsageSnapshot } from '../../shared/usage'
+import { askFolders } from '../disk/answering'
 import { asRecord, type JsonRecord } from '../disk/json-record'
 import { readCodexUsage } from './codex-usage'
 import { toWindow, WEEK_MINUTES } from './usage-window'
@@ -74,6 +75,7 @@ export class UsageTracker extends EventEmitter<UsageEvents> {
     if (this.isReading) return
     this.isReading = true
     try {
+      await askFolders()
       const tooLate = AbortSignal.timeout(CODEX_TIME_LIMIT_MS)
       const usage = await readCodexUsage(this.codexSessions, this.now(), tooLate)
       if (usage) this.update({ codex: { ...usage, updatedAt: this.now() } })

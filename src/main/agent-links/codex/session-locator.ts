@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { heldCodexRollouts } from '../../agent-programs/codex/open-conversation'
@@ -9,6 +8,7 @@ import { findCodexProcess } from '../../agent-programs/foreground-agent'
 import type { RunningProcess } from '../../agent-programs/processes/agent-processes'
 import { readOpenFiles } from '../../agent-programs/processes/open-files'
 import { isAlive } from '../../agent-programs/processes/process-table'
+import { askFolders, existsSync } from '../../disk/answering'
 import { realPath } from '../../disk/paths'
 
 /** A conversation may begin this long before its agent, as the process table has it ... */
@@ -145,6 +145,7 @@ export class CodexSessionLocator {
     if (this.polling) return
     this.polling = true
     try {
+      await askFolders()
       this.pruneStarts()
       await Promise.all([...this.watches.values()].map(watch => this.identifyProcess(watch)))
       this.endSpentWatches()

@@ -1,4 +1,3 @@
-import { statSync } from 'node:fs'
 import type { OpenConversations, RunningAgent } from '../../agent-programs/agent-program'
 import {
   namedSession,
@@ -13,6 +12,7 @@ import {
   possibleConversations,
   START_SLACK_MS,
 } from '../../agent-programs/shown-conversation'
+import { statSync } from '../../disk/answering'
 import { realPath } from '../../disk/paths'
 import { gently } from '../../disk/steps'
 import type { OpencodePrompt } from '../../transcript/opencode/session-read'

@@ -1,6 +1,7 @@
 import type { AgentKind } from '../../../shared/agents'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { type ProcessRow, readAgentProcesses } from '../../agent-programs/processes/process-table'
+import { askFolders } from '../../disk/answering'
 
 /** A machine with many processes, each with long arguments, prints this much. */
 const PROCESS_TABLE_BYTES = 16 * 1024 * 1024
@@ -63,7 +64,8 @@ export abstract class SessionSync {
 
   /** One look, unless the one before still goes on. */
   tick(now = Date.now(), isThorough = false): Promise<void> {
-    this.looking ??= this.poll(now, isThorough)
+    this.looking ??= askFolders()
+      .then(() => this.poll(now, isThorough))
       .catch(error => console.warn(`[${this.name}] sync failed:`, error))
       .finally(() => {
         this.looking = null

@@ -1,6 +1,6 @@
-import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { readdirSync, statSync } from '../../disk/answering'
 
 /** Antigravity's data folder. */
 export function agyDataDir(env: NodeJS.ProcessEnv, home: string): string {

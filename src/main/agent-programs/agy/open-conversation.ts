@@ -1,6 +1,6 @@
-import { realpathSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { realpathSync, statSync } from '../../disk/answering'
 import type { OpenConversations } from '../agent-program'
 import { resumableAgyCommand } from './command'
 

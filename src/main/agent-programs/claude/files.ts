@@ -1,5 +1,5 @@
-import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { existsSync, readdirSync } from '../../disk/answering'
 import { foldersWithFiles } from '../../disk/walk'
 
 /** Where Claude Code keeps its settings, conversations and the list of its running processes. */

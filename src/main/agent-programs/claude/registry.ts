@@ -1,6 +1,6 @@
-import { existsSync, readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { existsSync, readdirSync } from '../../disk/answering'
 import type { JsonRecord } from '../../disk/json-record'
 import { readRecordFile } from '../../disk/regular-file'
 import type { OwnState } from '../agent-program'

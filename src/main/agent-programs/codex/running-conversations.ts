@@ -1,6 +1,6 @@
-import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { readdirSync, statSync } from '../../disk/answering'
 import { type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { readBytes, withRegularFile } from '../../disk/regular-file'
 import { finishGently } from '../../disk/steps'

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { statSync } from '../../disk/answering'
 import type { OpenConversations, RunningAgent } from '../agent-program'
 import { splitWords } from '../processes/process-table'
 import { collapseSpaces } from '../screen/text'

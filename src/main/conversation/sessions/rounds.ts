@@ -1,3 +1,4 @@
+import { askFolders } from '../../disk/answering'
 import type { ConversationDependencies } from '../dependencies'
 import type { AgentTerminals } from './agent-terminals'
 import type { Transcripts } from './transcripts'
@@ -32,6 +33,7 @@ export class Rounds {
   private async run(): Promise<void> {
     if (this.isRunning) return
     this.isRunning = true
+    await askFolders()
     for (const sessionId of this.deps.watches.ids()) {
       try {
         await this.look(sessionId)

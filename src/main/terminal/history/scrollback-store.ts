@@ -90,7 +90,7 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
 
   load(id: string): SavedHistory | null {
     const file = this.fileOf(id)
-    if (!file || !existsSync(file)) return null
+    if (!file || !statSync(file, { throwIfNoEntry: false })?.isFile()) return null
     try {
       return { data: readFileSync(file, 'utf8'), savedAt: statSync(file).mtimeMs }
     } catch (error) {

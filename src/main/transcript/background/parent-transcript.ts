@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { statSync } from '../../disk/answering'
 import type { Steps } from '../../disk/steps'
 import { FileCursor, TranscriptReplacedError } from '../file-cursor'
 import { TaskRecords } from './task-records'

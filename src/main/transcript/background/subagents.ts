@@ -1,6 +1,7 @@
-import { readdirSync, type Stats, statSync } from 'node:fs'
+import type { Stats } from 'node:fs'
 import { join } from 'node:path'
 import type { BackgroundTask } from '../../../shared/conversation/background-task'
+import { readdirSync, statSync } from '../../disk/answering'
 import { readBytes, readRecordFile, withRegularFile } from '../../disk/regular-file'
 import { type TaskRecords, wordsOf } from './task-records'
 

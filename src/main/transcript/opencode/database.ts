@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs'
 import Database from 'better-sqlite3'
+import { statSync } from '../../disk/answering'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
 import type { Steps } from '../../disk/steps'
 
@@ -26,7 +26,7 @@ export function withStore<Answer>(
   empty: Answer,
   work: (store: OpencodeStore) => Answer,
 ): Answer {
-  if (path === null || !existsSync(path)) return empty
+  if (path === null || !isThere(path)) return empty
   const db = open(path)
   try {
     const store = storeOf(db)
@@ -42,7 +42,7 @@ export function* withStoreInSteps<Answer>(
   empty: Answer,
   work: (store: OpencodeStore) => Steps<Answer>,
 ): Steps<Answer> {
-  if (path === null || !existsSync(path)) return empty
+  if (path === null || !isThere(path)) return empty
   const db = open(path)
   try {
     const store = storeOf(db)
@@ -51,6 +51,8 @@ export function* withStoreInSteps<Answer>(
     db.close()
   }
 }
+
+const isThere = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true
 
 function open(path: string): Database.Database {
   return new Database(path, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS })

@@ -1,4 +1,5 @@
-import { type Stats, statSync } from 'node:fs'
+import type { Stats } from 'node:fs'
+import { statSync } from '../../disk/answering'
 
 /** Two changes closer together than this may leave a file with the same time. */
 const SETTLED_MS = 1_000
