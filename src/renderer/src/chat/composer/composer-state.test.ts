@@ -394,6 +394,8 @@ test('files are kept with the words that speak of them, once an agent can read t
     expect([options?.draft, kept.get('chat:one')]).toMatchObject(['chat:one', { text: 'look at b' }])
     return { status: 'sent' }
   })
+  // The first press only tells that a file is missing.
+  box.submit()
   box.submit()
   expect(leavesFirst).toHaveBeenCalled()
   expect(kept.get('chat:one')).toBeNull()
