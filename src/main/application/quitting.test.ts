@@ -28,6 +28,7 @@ beforeEach(() => {
     },
     waitingMessages: () => 0,
     saveHistory: step('save'),
+    goOn: step('go on'),
     ask: options => {
       asked = options
       return new Promise(resolve => {
@@ -120,6 +121,20 @@ test('logging out waits for no answer, and asking again does not cut the saving 
   await eventually(() => expect(did).toEqual(['kill', 'quit']))
 })
 
+test.each([
+  [0, 'hide'],
+  [2, ''],
+])(
+  'when its terminal closes, all is saved before the question, whose answer %i goes on',
+  async (button, then) => {
+    const quitting = new Quitting(deps)
+    await request(quitting, 'SIGHUP')
+    await eventually(() => expect([did, asked?.title]).toEqual([['save'], 'Quit Orvane']))
+    answer(button)
+    await eventually(() => expect(did).toEqual(['save', 'go on', ...(then ? [then] : [])]))
+  },
+)
+
 test('Ctrl+C asks, and quits when it is pressed again once the question was read', async () => {
   let now = 0
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
@@ -144,11 +159,11 @@ test('the background hides the windows until the tray brings them back', async (
   const quitting = new Quitting(deps)
   await request(quitting)
   answer(0)
-  await eventually(() => expect(did).toEqual(['hide']))
+  await eventually(() => expect(did).toEqual(['go on', 'hide']))
   expect(quitting.isBackgroundMode).toBe(true)
   expect(tray?.choose('3 Terminal(s) Active')).toBe(false)
   tray?.choose('Show Orvane')
-  await eventually(() => expect(did).toEqual(['hide', 'show', 'focus']))
+  await eventually(() => expect(did).toEqual(['go on', 'hide', 'show', 'focus']))
   expect(quitting.isBackgroundMode).toBe(false)
   expect(tray).toBeNull()
 })
@@ -158,7 +173,7 @@ test('cancelling leaves everything as it is, and the next request asks again', a
   await request(quitting)
   answer(2)
   await new Promise(setImmediate)
-  expect(did).toEqual([])
+  expect(did).toEqual(['go on'])
   asked = undefined
   expect(await request(quitting)).toBe(true)
   expect(asked).toBeDefined()
@@ -168,5 +183,5 @@ test('cancelling brings back the last window that was closed', async () => {
   deps.windows = () => []
   await request(new Quitting(deps))
   answer(2)
-  await eventually(() => expect(did).toEqual(['create']))
+  await eventually(() => expect(did).toEqual(['go on', 'create']))
 })

@@ -18,6 +18,8 @@ export interface QuittingDependencies {
   waitingMessages(): number
   /** Writes down what ends with the terminals: their histories, and which conversations their agents show. */
   saveHistory(): Promise<void>
+  /** They don't end after all. */
+  goOn(): void
   ask(options: MessageBoxOptions): Promise<number>
   /** Nobody could answer. */
   isUnattended: boolean
@@ -53,11 +55,14 @@ export class Quitting {
       void this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
       return
     }
+    // Its terminal has closed. The desktop may be going, too, which ends everything a few seconds later.
+    const saved = request.signal === 'SIGHUP' ? this.saveHistoryBeforeQuit() : Promise.resolve()
     // One question is enough, however often the person asks to quit.
     if (this.isAsking) return
     this.isAsking = true
     this.shownAt = Number.POSITIVE_INFINITY
-    this.askWhatToDo()
+    saved
+      .then(() => this.askWhatToDo())
       .catch(error => console.error('[quit] The question could not be asked:', error))
       .finally(() => {
         this.isAsking = false
@@ -135,8 +140,9 @@ export class Quitting {
         this.shownAt = performance.now()
       },
     })
+    if (answer === 1) return this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
+    this.deps.goOn()
     if (answer === 0) await this.enterBackgroundMode()
-    else if (answer === 1) await this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
     // The person closed the last window and thought better of it.
     else if (!this.deps.staysInDock && this.deps.windows().length === 0) await this.deps.createWindow()
   }

@@ -44,6 +44,7 @@ export function composeWindows({
       chats.keepTypedDrafts()
       await Promise.all([terminals.scrollback.saveDirty(), sessionSyncs.look()])
     },
+    goOn: () => chats.dropTypedDrafts(),
     ask: options => desktop.dialogs.messageBox(options),
     get isUnattended() {
       return app.isUnattended || desktop.windows.hasGivenUp

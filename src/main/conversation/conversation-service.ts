@@ -205,6 +205,11 @@ export class ConversationService {
     this.drafts.keepTyped(mirror.ids().filter(id => !session(id)?.remoteHost))
   }
 
+  /** They go on after all. */
+  dropTypedDrafts(): void {
+    this.drafts.dropTyped()
+  }
+
   commandsFor(sessionId: string) {
     return this.commands.list(sessionId)
   }

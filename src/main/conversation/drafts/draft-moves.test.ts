@@ -56,6 +56,20 @@ test('a draft whose input box ended with Orvane comes back to its chat, once', a
   expect(await next.takeTerminalDraft(id)).toEqual({ status: 'empty' })
 })
 
+test('a draft that was kept for the end is in its chat once when nothing ended, or ended later', async () => {
+  const { chats, open, nextStart, host } = startChats()
+  const { id } = await open('claude')
+  await chats.placeDraftInTerminal(id, 'Mend it')
+  chats.keepTypedDrafts()
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend it' })
+  await chats.placeDraftInTerminal(id, 'Mend it')
+  for (let times = 0; times < 2; times++) chats.keepTypedDrafts()
+  const next = await nextStart()
+  host.writeInput(id, '\x0b\x15')
+  expect(await next.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend it' })
+  expect(await next.takeTerminalDraft(id)).toEqual({ status: 'empty' })
+})
+
 test('a draft is taken with its last letters, also from an agent that is slow to draw them', async () => {
   const { chats, open, host, mirror } = startChats()
   const { id } = await open(

@@ -35,6 +35,8 @@ const lostPlace = (sessionId: string) => `typed:${sessionId}`
 export class DraftMoves {
   /** As the chat had them: a box shows no more than rows. */
   private readonly placed = new Map<string, string>()
+  /** What had been kept before, of the sessions whose input boxes were kept in this run. Only a later one may take these. */
+  private readonly keptOver = new Map<string, string>()
 
   constructor(
     private readonly mirror: ConversationDependencies['mirror'],
@@ -46,14 +48,27 @@ export class DraftMoves {
 
   /** The agents are about to end, and what stands in their input boxes with them. The next `take` brings it back. */
   keepTyped(sessionIds: readonly string[]): void {
+    this.dropTyped()
     for (const id of sessionIds) {
       if (!can(this.agents.agentOf(id), 'moveDrafts') || !this.agents.isRunning(id)) continue
       const box = this.mirror.asksQuestion(id) ? null : this.mirror.inputBox(id)
       const placed = this.placed.get(id)
       const isAsPlaced = box && placed !== undefined && whatShows(box.typed) === whatShows(placed)
       const text = isAsPlaced ? placed : clearableDraft(box)
-      if (text) this.keeper.write(lostPlace(id), text)
+      if (!text) continue
+      const before = this.keeper.read(lostPlace(id))
+      this.keptOver.set(id, typeof before === 'string' ? before : '')
+      this.keeper.write(lostPlace(id), joinTexts(this.keptOver.get(id)!, text))
     }
+  }
+
+  /** The agents go on after all, with what stands in their input boxes. */
+  dropTyped(): void {
+    for (const [id, before] of this.keptOver) {
+      if (before) this.keeper.write(lostPlace(id), before)
+      else this.keeper.remove(lostPlace(id))
+    }
+    this.keptOver.clear()
   }
 
   forget(sessionId: string): void {
@@ -118,6 +133,7 @@ export class DraftMoves {
     const agent = this.agents.agentOf(sessionId)
     if (!can(agent, 'moveDrafts') && !(returned && can(agent, 'undoPrompts')))
       return { status: 'unsupported' }
+    this.dropTyped()
     const taken = await this.agents.inLane(sessionId, () => this.takeNow(sessionId, sender, returned))
     const lost = returned === '' && taken.status !== 'left' && this.keeper.read(lostPlace(sessionId))
     if (typeof lost !== 'string') return taken
