@@ -84,7 +84,7 @@ async function start(): Promise<void> {
 /** A second start: the running application has come forward. */
 async function leaveItTo({ version, builtFrom }: Pick<BuildFacts, 'version' | 'builtFrom'>): Promise<never> {
   if (version === build.version && builtFrom === build.builtFrom) {
-    terminal.log('Orvane runs already; it comes forward.')
+    terminal.log("Orvane runs already. If you don't see it, look for its window.")
   } else {
     const message =
       version === build.version

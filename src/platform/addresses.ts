@@ -5,7 +5,7 @@
 export const APP_ORIGIN = 'https://app.orvane.internal'
 
 /** Until its page has a title, a window bears this name, and window managers know it by this one for good. */
-const WINDOW_NAME = 'orvane.localhost'
+export const WINDOW_NAME = 'orvane.localhost'
 
 /** What a new window asks for first. We let it wait until our scripts are in place and then lead it to its page. */
 export const NEW_WINDOW_ORIGIN = `https://${WINDOW_NAME}`

@@ -6,6 +6,7 @@ import { Browser } from './browser'
 import { findBrowser, missingBrowserMessage } from './browser-location'
 import { prepareProfile, profileOwner } from './browser-profile'
 import { NoBrowser } from './cannot-start'
+import { entryOnGnome, writeDesktopEntry } from './desktop-entry'
 import { Dialogs } from './dialogs'
 import type { TakenKey } from './keys'
 import type { LookInTime } from './look-in-time'
@@ -73,6 +74,7 @@ export class Desktop {
       record: isTest ? what => recorded.push(what) : null,
       program: app.system === 'linux' ? 'notify-send' : null,
       scripts: app.system === 'darwin' ? 'osascript' : null,
+      entry: entryOnGnome,
       name: app.identity.name,
       picture: join(app.paths.resources, 'renderer', 'icon.svg'),
       onPress: () => app.emit('activate'),
@@ -104,6 +106,7 @@ export class Desktop {
 
   /** Starts the browser. What needs no window can be built meanwhile. */
   async start(): Promise<void> {
+    writeDesktopEntry(this.app)
     await this.windows.start()
     if (!this.app.isTest) return
     openTestChannel(this.folder, {

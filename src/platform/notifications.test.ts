@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,7 +13,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }))
 
 /** Notifications by a program that does as `script` says; without one, the browser shows them. */
-function notificationsBy(script: string | null, scripts: string | null = null) {
+function notificationsBy(script: string | null, scripts: string | null = null, entry: string | null = null) {
   const program = join(folder, 'notify')
   if (script !== null) {
     writeFileSync(program, `#!/bin/sh\n${script}\n`)
@@ -21,16 +22,20 @@ function notificationsBy(script: string | null, scripts: string | null = null) {
   const onPress = vi.fn()
   const send = vi.fn(async () => {})
   const all = scripts ? [] : [{ hasCrashed: false, send }]
-  const windows = { all: () => all, on: () => {} } as unknown as WindowLayer
+  const window = new EventEmitter()
+  const on = (_: string, hear: (window: EventEmitter) => void) => hear(window)
+  const windows = { all: () => all, on } as unknown as WindowLayer
   const options = {
     record: null,
     program: scripts ? null : program,
     scripts,
+    entry: () => entry,
     name: 'Orvane',
     picture: '/icon.svg',
     onPress,
   }
-  return { notifications: new Notifications(windows, options), onPress, send }
+  const notifications = new Notifications(windows, options)
+  return { notifications, onPress, send, comeToFront: () => window.emit('focus') }
 }
 
 async function show(script: string | null) {
@@ -61,6 +66,31 @@ test.each([
   ['finds no program', null, '', false, 1],
 ])('a notification that %s', async (_, script, words, isPressed, byBrowser) => {
   expect(await show(script)).toEqual({ words, isPressed, byBrowser })
+})
+
+test('on GNOME, the window that comes to the front right after a notification shows what that was about', async () => {
+  vi.spyOn(performance, 'now').mockReturnValue(10_000)
+  const { notifications, comeToFront } = notificationsBy(
+    '[ "$1 $2 $3" = "--wait --hint string:desktop-entry:orvane" ]',
+    null,
+    'orvane',
+  )
+  const lead = vi.fn()
+  const notification = { title: 'Agent needs you', body: '', onPress: lead }
+  await notifications.show(notification)
+  expect(lead).not.toHaveBeenCalled()
+  comeToFront()
+  comeToFront()
+  expect(lead).toHaveBeenCalledTimes(1)
+  // The window may be there first.
+  await notifications.show(notification)
+  expect(lead).toHaveBeenCalledTimes(2)
+  vi.mocked(performance.now).mockReturnValue(12_000)
+  await notifications.show(notification)
+  vi.mocked(performance.now).mockReturnValue(13_000)
+  comeToFront()
+  expect(lead).toHaveBeenCalledTimes(2)
+  vi.restoreAllMocks()
 })
 
 test('without a window, macOS shows a notification, whose texts are no part of a script', async () => {

@@ -6,6 +6,8 @@ import type { WindowLayer } from './windows'
 export interface DesktopNotification {
   title: string
   body: string
+  /** The person pressed it. */
+  onPress?(): void
 }
 
 interface NotificationOptions {
@@ -15,11 +17,16 @@ interface NotificationOptions {
   program: string | null
   /** The program that shows them while there is no window, on macOS, where people close it and leave the application running. */
   scripts: string | null
+  /** The desktop entry whose windows GNOME shows by itself when one is pressed; null on other desktops. */
+  entry?(): string | null
   name: string
   picture: string
   /** The person pressed one. */
   onPress(): void
 }
+
+/** Whoever brings the window to the front so soon before or after a notification goes has pressed that. */
+const PRESS_MS = 1000
 
 /** Each program waits until its notification is closed, which some desktops do only when the person comes back. */
 const MOST_WAITING = 5
@@ -29,12 +36,22 @@ export class Notifications {
   private badge = ''
   /** The programs that still wait, the oldest first. */
   private readonly waiting = new Set<ChildProcess>()
+  private frontAt = Number.NEGATIVE_INFINITY
+  /** What a window shows that comes to the front in time. */
+  private awaited: { lead(): void; until: number } | null = null
 
   constructor(
     private readonly windows: WindowLayer,
     private readonly options: NotificationOptions,
   ) {
-    windows.on('opened', window => window.on('loaded', () => this.badge && this.showBadge(window)))
+    windows.on('opened', window => {
+      window.on('loaded', () => this.badge && this.showBadge(window))
+      window.on('focus', () => {
+        this.frontAt = performance.now()
+        if (this.awaited && this.frontAt < this.awaited.until) this.awaited.lead()
+        this.awaited = null
+      })
+    })
   }
 
   get isSupported(): boolean {
@@ -48,17 +65,23 @@ export class Notifications {
   }
 
   /** Answers whether it was shown, once it is gone. */
-  private async showBy(program: string, { title, body }: DesktopNotification): Promise<boolean> {
-    const { name, picture, onPress } = this.options
+  private async showBy(program: string, { title, body, onPress }: DesktopNotification): Promise<boolean> {
+    const { name, picture } = this.options
+    const entry = this.options.entry?.()
     const words = ['--app-name', name, '--icon', picture, '--', title, asMarkup(body)]
     // Older ones can't tell that it was pressed, and refuse to be asked.
-    for (const asked of [['--action', 'default=Show'], []]) {
+    const ways = [['--action', 'default=Show'], []]
+    if (entry) ways.unshift(['--wait', '--hint', `string:desktop-entry:${entry}`])
+    for (const asked of ways) {
       const shown = promisify(execFile)(program, [...asked, ...words])
       this.waiting.add(shown.child)
       this.endOldest(this.waiting.size - MOST_WAITING)
       try {
         const { stdout } = await shown
-        if (stdout.trim() === 'default') onPress()
+        if (stdout.trim() === 'default') {
+          this.options.onPress()
+          onPress?.()
+        } else if (onPress && asked[0] === '--wait') this.whenInFront(onPress)
         return true
       } catch (error) {
         if (shown.child.killed) return true
@@ -68,6 +91,13 @@ export class Notifications {
       }
     }
     return false
+  }
+
+  /** GNOME doesn't tell whether one was pressed or closed. */
+  private whenInFront(lead: () => void): void {
+    const now = performance.now()
+    if (now - this.frontAt < PRESS_MS) lead()
+    else this.awaited = { lead, until: now + PRESS_MS }
   }
 
   /** Those that stand on the screen stay there, and pressing them does nothing any more. */

@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import type { AgentStatusUpdate } from '../../shared/agent-status'
 import { type AgentKind, can } from '../../shared/agents'
+import { findSession } from '../../shared/records/lists'
 import type { AppSettings } from '../../shared/records/settings'
 import { readFrontPrograms } from '../agent-programs/front-programs'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
@@ -200,14 +201,20 @@ function terminalEntries(store: Services['store']): TerminalEntry[] {
 
 /** Tells the person that an agent needs them, unless they want to hear of nothing. */
 function notify(
-  { desktop, store }: Pick<Services, 'desktop' | 'store'>,
+  { desktop, store, messages }: Pick<Services, 'desktop' | 'store' | 'messages'>,
   { terminalId, detail }: AgentStatusUpdate,
 ): void {
   if (!desktop.notifications.isSupported || storedSettings(store).notifications?.enabled === false) return
   const folder = basename(terminalEntries(store).find(entry => entry.terminalId === terminalId)?.cwd ?? '')
   const place = folder && ` in ${folder}`
   const body = detail ? `Waiting for approval: ${detail}` : `An agent is waiting for your input${place}`
-  desktop.notifications.show({ title: 'Agent needs you', body })
+  const onPress = () => {
+    const workspaceId = findSession(storedWorkspaces(store), terminalId)?.workspace.id
+    if (workspaceId === undefined) return
+    const place = { workspaceId, sessionId: terminalId, isAskedFor: true }
+    messages.broadcast('controlApiSession', { type: 'focus', ...place })
+  }
+  desktop.notifications.show({ title: 'Agent needs you', body, onPress })
 }
 
 function logTick(milliseconds: number, sessionCount: number): void {

@@ -21,6 +21,13 @@ export type ControlApiSessionEvent =
       memoWritten?: boolean
     }
   | { type: 'closed'; workspaceId: string; sessionId: string; byPhone?: boolean }
-  | { type: 'focus'; workspaceId: string; sessionId: string; terminal?: { command?: string } }
+  | {
+      type: 'focus'
+      workspaceId: string
+      sessionId: string
+      terminal?: { command?: string }
+      /** The person has pressed what leads there. */
+      isAskedFor?: boolean
+    }
   | { type: 'workspaceMoved'; workspaceId: string; workspace: Workspace }
   | { type: 'workspaceRemoved'; workspaceId: string }

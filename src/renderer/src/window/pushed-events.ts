@@ -130,7 +130,7 @@ function offerToShow({ workspaceId, sessionId }: ControlApiSessionEvent & { sess
 function showForControlApi(event: ControlApiSessionEvent): void {
   const isShown = event.type === 'focus' || (event.type === 'opened' && event.session && event.focus)
   if (!isShown) return
-  const isAskedFor = event.type === 'focus' && event.terminal !== undefined
+  const isAskedFor = event.type === 'focus' && (event.isAskedFor || event.terminal !== undefined)
   const hasInHand = isCovered() || dialogInFront() || performance.now() - lastWroteAt < WRITING_PAUSE_MS
   if (hasInHand && !isAskedFor) offerToShow(event)
   else bringOnScreen(event)
