@@ -118,8 +118,11 @@ export class Session {
         return press
       })
       await element.click()
-      return press.evaluate(({ isTaken }) => isTaken)
-    }, 5)
+      const isTaken = await press.evaluate(({ isTaken }) => isTaken)
+      // The next one would pass for the second half of a double click.
+      if (!isTaken) await sleep(500)
+      return isTaken
+    }, 8)
   }
 
   chat() {
