@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -33,6 +42,18 @@ test('also what is written aside leaves the state that the disk had before', asy
   rmSync(folder, { recursive: true })
   await expect(file.writeAside('4')).rejects.toThrow()
   mkdirSync(folder)
+})
+
+test.each([
+  ['a named pipe', () => execFileSync('mkfifo', [path])],
+  ['a link to a device', () => symlinkSync('/dev/zero', path)],
+])('%s in its place is no file, and gives way to one', async (_, make) => {
+  make()
+  const file = new SafeFile(path)
+  expect(file.read()).toBeNull()
+  file.write('1')
+  expect(file.read()).toBe('1')
+  await eventually(() => expect(names()).toEqual(['a.json']))
 })
 
 test('after a power failure the file is what the disk last had', () => {

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import { sep } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { inTime, silentWords } from './in-time'
 
 /*
@@ -30,14 +31,21 @@ export function askFolders(): Promise<void> {
 /** One after another, since each look that hangs keeps a thread. */
 async function askInTurn(): Promise<void> {
   for (const folder of watched) {
-    // What is known of the folder itself, the system may remember.
-    const answer = await inTime(folder, () => statfs(folder).catch(() => 'not there'))
-    if (answer !== null) silent.delete(folder)
+    if (await answers(folder)) silent.delete(folder)
     else {
       if (silent.size === 0) tell(folder)
       silent.add(folder)
     }
   }
+}
+
+async function answers(folder: string): Promise<boolean> {
+  // What is known of the folder itself, the system may remember.
+  const look = () => inTime(folder, () => statfs(folder).catch(() => 'not there'))
+  if (await look()) return true
+  // Where this process stood still itself, the answer has been waiting.
+  await nextTurn()
+  return (await look()) !== null
 }
 
 const isSilent = (path: fs.PathLike) =>

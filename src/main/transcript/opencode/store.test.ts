@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -322,6 +323,9 @@ test('without a store, or with one of another kind, every answer is empty', () =
   }
   emptyAnswers(null)
   emptyAnswers(join(folder, 'none.db'))
+  const pipe = join(folder, 'pipe.db')
+  execFileSync('mkfifo', [pipe])
+  emptyAnswers(pipe)
   emptyAnswers(path)
   writer.exec(LAYOUT_1)
   insert('session', { id: 'ses_1', title: 'a', directory: '/a' })
