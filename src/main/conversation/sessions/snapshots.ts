@@ -9,6 +9,7 @@ import {
 } from '../../../shared/conversation/snapshot'
 import { stripThreadBrief } from '../../../shared/conversation/thread-brief'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
+import { askFolders } from '../../disk/answering'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
 import { AtFolders } from '../files/at-folders'
@@ -46,6 +47,7 @@ export class Snapshots {
   ) {}
 
   async read(sessionId: string, limit = DEFAULT_TURNS): Promise<ConversationSnapshot> {
+    await askFolders()
     const watch = await this.agents.refresh(sessionId)
     const common = this.common(sessionId, watch)
     const agent = this.agents.agentOf(sessionId)
