@@ -5,7 +5,7 @@ import type { KeyInput, MouseClickOptions, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { missingInternals } from '../src/shared/emulator/internals'
 import { TestApplication } from './application'
-import { edit, isMac, PRIMARY } from './keys'
+import { edit, isMac, PRIMARY, pressShortcut } from './keys'
 import { newHome, removeHome } from './test-home'
 
 /** What a page offers with ORVANE_TERM_DEBUG set. */
@@ -245,6 +245,25 @@ test('a page that only shows a blinking cursor is at rest', async () => {
   const running = () =>
     page.evaluate(() => document.getAnimations().filter(({ playState }) => playState === 'running').length)
   await app.until(async () => (await running()) === 0, 'the end of all animations')
+})
+
+test('a terminal that a page covers goes on, and is right in the first picture without it', async () => {
+  await pressShortcut(page, 'openBoard')
+  await page.waitForSelector('[data-board-page]:focus')
+  const { cols } = await state()
+  await resizeWindow(900, 600)
+  await page.evaluate(id => api.writeTerminal(id, 'seq 1000\n'), id)
+  await shows('\n1000\n')
+  // The emulator hears late that it is in sight again.
+  const first = await page.evaluate(async () => {
+    document.querySelector<HTMLElement>('[data-session-tab]')!.click()
+    await new Promise(requestAnimationFrame)
+    const rows = [...document.querySelectorAll('[data-visible="true"] .xterm-rows > div')]
+    return rows.map(row => row.textContent!.trim()).join(' ')
+  })
+  expect(first).toMatch(/ 999 1000 at-prompt>/)
+  expect((await state()).cols).toBeLessThan(cols)
+  await page.waitForSelector('[data-visible="true"] textarea:focus')
 })
 
 test('the emulator has all the inner parts that are reached for, in a page and without one', async () => {

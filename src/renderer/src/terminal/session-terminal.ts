@@ -190,6 +190,14 @@ export class SessionTerminal {
     })
   }
 
+  /** Nothing lies over the view any more. Meanwhile, the emulator drew nothing and heard of no other size. */
+  uncovered(): void {
+    if (!this.isVisible || !this.isInitialised) return
+    noteOnScreen(this.emulator)
+    this.requestResize({ immediate: true, flush: true })
+    drawNow(this.emulator)
+  }
+
   fontChanged(): void {
     if (!this.isVisible || !this.isInitialised) return
     applyFont(this.emulator, this.props())

@@ -47,7 +47,7 @@ export interface TerminalViewProps {
   visible?: boolean
   /** The keys that lead out of it, for the Tab key is the shell's. */
   wayOut?: string
-  /** Something lies over it: no key, press or screen reader finds it there. */
+  /** Something lies over it: no key, press or screen reader finds it there, and it is not drawn. */
   isCovered?: boolean
   /** Asked each time the view is shown; false leaves the keyboard where it is. */
   shouldFocusOnShow?: () => boolean
@@ -73,6 +73,7 @@ export interface TerminalViewProps {
 /** A session's terminal. It fills the box that it stands in; the shell outlives it. */
 export function TerminalView(props: TerminalViewProps) {
   const { id, cwd, remoteHost, visible = false, fontSize, fontFamily, keyboardSettings, onFocus } = props
+  const isInSight = visible && !props.isCovered
   const latestProps = useRef(props)
   useLayoutEffect(() => {
     latestProps.current = props
@@ -107,6 +108,9 @@ export function TerminalView(props: TerminalViewProps) {
     }
   }, [id, cwd, isDue])
   useLayoutEffect(() => terminal?.setVisible(visible), [terminal, visible])
+  useLayoutEffect(() => {
+    if (!props.isCovered) terminal?.uncovered()
+  }, [terminal, props.isCovered])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the terminal reads the font itself
   useEffect(() => terminal?.fontChanged(), [terminal, fontSize, fontFamily])
   const wasShown = useWasShown(visible)
@@ -191,7 +195,7 @@ export function TerminalView(props: TerminalViewProps) {
     // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard is reported by its focus
     <div
       className={styles.view}
-      data-visible={visible}
+      data-visible={isInSight}
       data-twk-private="Terminal"
       inert={props.isCovered}
       onClick={() => onFocus?.(id)}

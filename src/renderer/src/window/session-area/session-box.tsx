@@ -30,6 +30,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
   const workspaceId = useWindow(model => findSession(model.workspaces, sessionId)?.workspace.id)
   const pane = useWindow(useShallow(model => paneOf(model, sessionId)))
   const isShown = useWindow(model => onScreenSessionIds(model).includes(sessionId))
+  const isBehindPage = useWindow(model => isShown && model.activePageId !== null)
   const isInGrid = useWindow(model => model.gridViewSessionIds.includes(sessionId))
   const visible = isShown && !isInGrid
   const mode = useSessionViewMode(sessionId)
@@ -66,7 +67,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         disablePtyResize={isInGrid}
         onSessionLink={handleSessionLink}
         linkSchemes={settings.terminalLinkSchemes}
-        isCovered={isInGrid || isInChat}
+        isCovered={isInGrid || isInChat || isBehindPage}
       />
       {visible && session.aiControl && <div className={styles.aiLine} />}
       <SessionLayers session={session} workspaceId={workspaceId} visible={visible} />
