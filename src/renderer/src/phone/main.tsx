@@ -10,6 +10,7 @@ import { PhoneApp } from './app/phone-app'
 import { installViewportFix } from './app/viewport'
 import { getLastWordsAt, getMe, getSessions } from './requests/client'
 import '../design/base.css'
+import { moveEndlessTogether } from '../design/endless-motion'
 import './phone.css'
 
 // Missing on iPhones before iOS 17.4, which also draw everything that isn't hidden.
@@ -36,6 +37,7 @@ installViewportFix()
 installBackButton()
 registerWorker()
 keepDraftsInPage()
+moveEndlessTogether()
 
 /** The Board, the memo and a file lie over it. */
 const inSight = ({ sessionId, view, panel, memo, file }: Place) =>
