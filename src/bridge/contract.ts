@@ -207,6 +207,8 @@ export const CONTRACT = {
   >(),
   terminalAttached: notice<[id: string, attachToken: number]>(),
   resizeTerminal: request<[id: string, cols: number, rows: number], void>(),
+  /** Answered after the output that has waited because a terminal was out of sight. */
+  setTerminalsInSight: request<[ids: string[]], void>(),
   killTerminal: request<[id: string], void>(),
   hasRunningProcess: request<[id: string], boolean>(),
   getTerminalPreview: request<[id: string, lineCount?: number], string[]>({ defaults: [undefined, 5] }),

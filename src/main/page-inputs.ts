@@ -78,6 +78,7 @@ const INPUTS = {
   createTerminal: args(id, path, number, number, maybe(path)),
   terminalAttached: args(id, number),
   resizeTerminal: args(id, number, number),
+  setTerminalsInSight: args(ids),
   killTerminal: args(id),
   hasRunningProcess: args(id),
   getTerminalPreview: args(id, maybe(number)),

@@ -62,15 +62,25 @@ export class WindowMessages implements WindowRequests {
     window?.post(['event', event, ...args])
   }
 
-  /** Sends an event to every window; `taken` is called once all of them have dealt with it. */
-  deliver(event: EventName, key: string, texts: string[], taken: () => void): void {
+  /**
+   * Sends an event to every window; `taken` is called once all of them have dealt with it. It comes later to the pages in which
+   * it `canRest`.
+   */
+  deliver(
+    event: EventName,
+    key: string,
+    texts: string[],
+    taken: () => void,
+    canRest: (pageId: number) => boolean,
+  ): void {
     const windows = this.windows.all()
     let open = windows.length
     if (open === 0) taken()
     for (const window of windows) {
-      window.stream(['event', event, key], texts, () => {
+      const settle = () => {
         if (--open === 0) taken()
-      })
+      }
+      window.stream(['event', event, key], texts, settle, canRest(window.id))
     }
   }
 

@@ -351,9 +351,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     this.channel.post(message, taken)
   }
 
-  /** Sends the page one more text of a stream, in the parts it came in; `head` names the stream. */
-  stream(head: string[], texts: string[], taken: () => void): void {
-    this.channel.stream(head, texts, taken)
+  /** Sends the page one more text of a stream, in the parts it came in; `head` names the stream. Nobody sees yet what `canRest`. */
+  stream(head: string[], texts: string[], taken: () => void, canRest?: boolean): void {
+    this.channel.stream(head, texts, taken, canRest)
   }
 
   targetCrashed(reason: string, exitCode: number): void {

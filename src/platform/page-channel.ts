@@ -85,10 +85,10 @@ export class PageChannel {
 
   /**
    * Sends one more text of a stream, in the parts it came in. `head` names the stream, and comes before the text in the
-   * message.
+   * message. What `canRest` comes later, but before any other message.
    */
-  stream(head: string[], texts: string[], taken: () => void): void {
-    this.streams.add(head, texts, taken)
+  stream(head: string[], texts: string[], taken: () => void, canRest?: boolean): void {
+    this.streams.add(head, texts, taken, canRest)
   }
 
   /** The page is gone or makes room for another. */

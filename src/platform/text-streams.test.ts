@@ -20,7 +20,8 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-const add = (id: string, text: string) => streams.add(['output', id], [text], () => taken.push(text))
+const add = (id: string, text: string, canRest = false) =>
+  streams.add(['output', id], [text], () => taken.push(text), canRest)
 const messages = () => sent.map(({ message }) => message)
 
 test('texts join while the page is behind, and each is answered when it has dealt with it', () => {
@@ -55,4 +56,30 @@ test('nobody waits long for a page that hangs, which hears of the gap when it ha
   add('a', '6')
   expect(messages()).toEqual(['output a 1', 'output a 2', 'output a 3', 'output a 6'])
   expect(taken).toHaveLength(5)
+})
+
+test('what can rest travels twice a second, or before anything that can not', () => {
+  const rest = (id: string, text: string) => add(id, text, true)
+  rest('a', '1')
+  vi.advanceTimersByTime(499)
+  rest('a', '2')
+  rest('b', 'x')
+  expect(messages()).toEqual([])
+  vi.advanceTimersByTime(1)
+  expect(messages()).toEqual(['output a 12', 'output b x'])
+
+  rest('a', '3')
+  rest('b', 'y')
+  add('a', '4')
+  expect(messages().slice(2)).toEqual(['output a 34'])
+  streams.flush()
+  expect(messages().slice(3)).toEqual(['output b y'])
+
+  rest('b', 'z'.repeat(64 * 1024))
+  expect(sent).toHaveLength(4)
+  rest('b', '!')
+  expect(sent).toHaveLength(5)
+  for (const { taken } of sent) taken()
+  vi.runAllTimers()
+  expect([sent.length, taken.length, gaps]).toEqual([5, 8, []])
 })

@@ -1,5 +1,8 @@
 /** So many messages of a stream keep a page busy while the next one is on its way. */
 const MOST_UNDERWAY = 3
+/** What nobody sees yet may wait for so long, until there is this much of it. */
+const LONGEST_REST_MS = 500
+const MOST_AT_REST = 64 * 1024
 /** A page that leaves a message unanswered for so long hangs. Whoever writes the texts must not wait for it. */
 const PATIENCE_MS = 5000
 
@@ -20,6 +23,7 @@ interface Stream {
  */
 export class TextStreams {
   private readonly streams = new Map<string, Stream>()
+  private rest: NodeJS.Timeout | undefined
 
   constructor(
     private readonly send: (head: string[], texts: string[], taken: () => void) => void,
@@ -27,7 +31,8 @@ export class TextStreams {
     private readonly onGap: (head: string[]) => void,
   ) {}
 
-  add(head: string[], texts: string[], taken: () => void): void {
+  /** What `canRest` travels together with all else that does, a few times a second: each message wakes a page. */
+  add(head: string[], texts: string[], taken: () => void, canRest = false): void {
     const key = head.join('\0')
     const stream = this.streams.get(key) ?? { head, texts: [], taken: [], underway: new Set(), isCut: false }
     this.streams.set(key, stream)
@@ -37,12 +42,26 @@ export class TextStreams {
     }
     for (const text of texts) stream.texts.push(text)
     stream.taken.push(taken)
-    if (stream.underway.size < MOST_UNDERWAY) this.pass(key, stream)
+    if (canRest && stream.texts.reduce((sum, { length }) => sum + length, 0) <= MOST_AT_REST) {
+      this.rest ??= setTimeout(() => this.endRest(), LONGEST_REST_MS)
+    } else if (stream.underway.size < MOST_UNDERWAY) this.pass(key, stream)
   }
 
   /** To be called before any other message, which would overtake what waits. */
   flush(): void {
+    this.clearRest()
     for (const [key, stream] of [...this.streams]) this.pass(key, stream)
+  }
+
+  private endRest(): void {
+    this.clearRest()
+    for (const [key, stream] of [...this.streams])
+      if (stream.underway.size < MOST_UNDERWAY) this.pass(key, stream)
+  }
+
+  private clearRest(): void {
+    clearTimeout(this.rest)
+    this.rest = undefined
   }
 
   private pass(key: string, stream: Stream): void {

@@ -7,6 +7,7 @@ import { restoreGate } from '../terminal/history/restore-gate'
 import { ScrollbackStore } from '../terminal/history/scrollback-store'
 import { TerminalHistory } from '../terminal/history/terminal-history'
 import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
+import { TerminalSight } from '../terminal/output/terminal-sight'
 import { registerTerminalRequests } from '../terminal/requests'
 import { announceShellEnds } from '../terminal/shell-end'
 import { TerminalManager } from '../terminal/terminal-manager'
@@ -30,9 +31,12 @@ export function composeTerminals({
   agents,
   status,
 }: Pick<Services, 'app' | 'store' | 'messages' | 'agents' | 'status'>): Terminals {
+  const sight = new TerminalSight()
+  messages.pages.on('gone', pageId => sight.forget(pageId))
   const host = new TerminalManager(
     {
-      terminalData: (id, texts, taken) => messages.deliver('terminalData', id, texts, taken),
+      terminalData: (id, texts, taken) =>
+        messages.deliver('terminalData', id, texts, taken, sight.canRest(id, texts)),
       terminalClear: id => messages.broadcast('terminalClear', id),
     },
     agents.tracker,
@@ -69,6 +73,7 @@ export function composeTerminals({
   registerTerminalRequests(messages, {
     host,
     mirror,
+    sight,
     eventLog,
     agentStatus: id => status.resolver.getStatus(id)?.status ?? null,
     isInAgentsBox: id => {

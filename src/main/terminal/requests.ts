@@ -6,12 +6,14 @@ import { SHIFT_ENTER } from '../../shared/terminal'
 import type { TerminalEventLog } from './event-log'
 import { buildFeedbackTerminalContext } from './feedback-context'
 import type { TerminalMirror } from './mirror/terminal-mirror'
+import type { TerminalSight } from './output/terminal-sight'
 import { clampPtySize } from './pty-size'
 import type { TerminalManager } from './terminal-manager'
 
 interface TerminalRequestDependencies {
   host: TerminalManager
   mirror: TerminalMirror
+  sight: TerminalSight
   eventLog: TerminalEventLog
   agentStatus(id: string): TerminalContext['agentStatus']
   /** The input box of an agent has the keyboard there. */
@@ -28,7 +30,7 @@ const CTRL_O = '\x0f'
 /** What the pages ask of the terminals. */
 export function registerTerminalRequests(
   requests: WindowRequests,
-  { host, mirror, eventLog, agentStatus, isInAgentsBox, mask }: TerminalRequestDependencies,
+  { host, mirror, sight, eventLog, agentStatus, isInAgentsBox, mask }: TerminalRequestDependencies,
 ): void {
   requests.handle('createTerminal', (_caller, id, cwd, cols, rows, shell) => {
     const size = clampPtySize(cols, rows)
@@ -51,6 +53,7 @@ export function registerTerminalRequests(
     }
   })
   requests.handle('resizeTerminal', (_caller, id, cols, rows) => host.resizeTerminal(id, cols, rows))
+  requests.handle('setTerminalsInSight', ({ pageId }, ids) => sight.set(pageId, ids))
   requests.handle('killTerminal', (_caller, id) => host.killTerminal(id))
   requests.handle('hasRunningProcess', (_caller, id) => host.hasChildProcess(id))
   requests.handle('getTerminalPreview', async (_caller, id, lineCount = 5) => {

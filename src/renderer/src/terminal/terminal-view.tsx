@@ -26,6 +26,7 @@ import { onTerminalKilled, onTerminalRequests } from './page-events'
 import { joinedPathForCopy, selectedPathCandidates } from './paths/wrapped-paths'
 import { filesElsewhere, SelectionMenu, type TerminalSelection } from './selection-menu'
 import { SessionTerminal } from './session-terminal'
+import { useTellSight } from './sight'
 import styles from './terminal-view.module.css'
 import { useHiddenStatus } from './use-hidden-status'
 import { useTerminalLinks } from './use-terminal-links'
@@ -111,6 +112,7 @@ export function TerminalView(props: TerminalViewProps) {
   useLayoutEffect(() => {
     if (!props.isCovered) terminal?.uncovered()
   }, [terminal, props.isCovered])
+  useTellSight(id, isInSight)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the terminal reads the font itself
   useEffect(() => terminal?.fontChanged(), [terminal, fontSize, fontFamily])
   const wasShown = useWasShown(visible)

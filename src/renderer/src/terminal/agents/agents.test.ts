@@ -59,7 +59,11 @@ test('a hidden terminal reports rest at once and work when it lasts', () => {
   expect([poll(), poll(), poll()]).toEqual([null, null, null])
   expect(poll()).toBe('ready')
   expect([work(), work(), work(), work()]).toEqual([null, null, null, 'running'])
-  expect(poll()).toBe('ready')
+  // What it prints comes twice a second, so there may be none of it between two polls.
+  vi.advanceTimersByTime(450)
+  status.hear('working')
+  vi.advanceTimersByTime(50)
+  expect([status.poll(hooks), poll(), poll()]).toEqual([null, null, 'ready'])
   const withoutReady = { ...hooks, claudeCode: { ...hooks.claudeCode, detectReady: false } }
   expect(poll(withoutReady)).toBe('idle')
   expect(work({ ...hooks, enabled: false })).toBeNull()

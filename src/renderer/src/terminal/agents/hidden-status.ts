@@ -5,6 +5,8 @@ import { type PollReading, TerminalPatternMatcher } from './pattern-matcher'
 const STATUS_COOLDOWN_MS = 1500
 /** An agent that waits draws now and then; only so many polls in a row mean that it works again. */
 const RUNNING_DEBOUNCE_COUNT = 4
+/** What nobody sees comes twice a second: a poll without any output between two others is no sign of rest. */
+const REST_MS = 1000
 
 export type ObservedStatus = PollReading['status']
 
@@ -14,6 +16,7 @@ export class HiddenTerminalStatus {
   private readonly matcher = new TerminalPatternMatcher()
   private reported: ObservedStatus = 'idle'
   private hiddenAt = 0
+  private heardAt = 0
   private needsSync = false
   private runningCount = 0
 
@@ -22,6 +25,7 @@ export class HiddenTerminalStatus {
   }
 
   hear(output: string): void {
+    this.heardAt = Date.now()
     this.matcher.processWithStatus(output)
   }
 
@@ -41,6 +45,7 @@ export class HiddenTerminalStatus {
     if (!settings?.enabled || !settings.claudeCode?.enabled || !settings.claudeCode.showInSidebar) return null
     const reading = this.matcher.pollStatus()
     if (!reading.isClaudeCode) return null
+    if (reading.status === 'ready' && Date.now() - this.heardAt < REST_MS) return null
     const status = withSwitches(reading.status, settings.claudeCode)
 
     if (this.reported === 'ready' && status === 'running') {
