@@ -35,7 +35,11 @@ test('servers that were started in a session are listed, opened, hidden and ende
 
   const entry = (port: number) => `footer ::-p-aria([name="${port}"][role="button"])`
   const isListed = async (port: number) => (await page.$(entry(port))) !== null
-  await app.until(() => isListed(ports[0]), 'the ports', 6000)
+  const refreshes = async () => {
+    await page.click('[aria-label="Refresh ports"]')
+    return isListed(ports[0])
+  }
+  await app.until(refreshes, 'the ports')
   await (await page.$(entry(ports[1])))!.click()
   const opened = async () => (await app.tell({ do: 'recorded' })).opened
   await app.until(async () => (await opened())[0] === `http://localhost:${ports[1]}/`, 'the browser')

@@ -88,7 +88,7 @@ export function compose(
     windows: () => windows,
   })
   const usage = composeUsage({ app, desktop, store, messages, hooks })
-  const monitor = composeMonitor({ store, messages, status })
+  const monitor = composeMonitor({ store, messages, status, desktop })
   const sessionSyncs = composeSessionSyncs({ app, store, agents, terminals, hooks })
   const agentConversations = composeAgentConversations({
     app,

@@ -16,9 +16,12 @@ export function composeMonitor({
   store,
   messages,
   status,
-}: Pick<Services, 'store' | 'messages' | 'status'>): Monitor {
+  desktop,
+}: Pick<Services, 'store' | 'messages' | 'status' | 'desktop'>): Monitor {
   const ports = new PortManager({
-    isEnabled: () => storedSettings(store).portMonitorEnabled !== false,
+    isEnabled: () =>
+      storedSettings(store).portMonitorEnabled !== false &&
+      desktop.windows.all().some(window => window.isVisible && !window.isMinimised),
     publish: list => messages.broadcast('portUpdate', list),
   })
   const system = new SystemMonitor(store, () => status.activities.count())

@@ -137,10 +137,10 @@ describe('while a listing hangs', () => {
   test('ports are watched only while the setting says so', async () => {
     finish[0]!([])
     isEnabled = false
-    await vi.advanceTimersByTimeAsync(20_000)
+    await vi.advanceTimersByTimeAsync(90_000)
     expect(finish).toHaveLength(1)
     isEnabled = true
-    await vi.advanceTimersByTimeAsync(5_000)
+    await vi.advanceTimersByTimeAsync(30_000)
     expect(finish).toHaveLength(2)
   })
 })

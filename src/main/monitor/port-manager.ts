@@ -3,7 +3,7 @@ import { readOpenFiles } from '../agent-programs/processes/open-files'
 import { isAlive } from '../agent-programs/processes/process-table'
 import { LinuxListeners, type Listener, readListenersFromLsof } from './listeners'
 
-const POLL_INTERVAL_MS = 5_000
+const POLL_INTERVAL_MS = 30_000
 /** A process that was asked to end has this long for it. */
 const ENDING_MS = 3000
 const LOOK_MS = 50
@@ -11,7 +11,7 @@ const LOOK_MS = 50
 const PATIENCE_MS = 10_000
 
 interface PortManagerDependencies {
-  /** Whether ports are watched in the background. */
+  /** Whether ports are watched in the background: the person wants that, and sees them. */
   isEnabled(): boolean
   publish(ports: ListeningPort[]): void
   readListeners?(): Promise<Listener[]>

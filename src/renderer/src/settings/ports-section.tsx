@@ -33,7 +33,7 @@ export function PortsSection({ settings, change }: SectionProps) {
   return (
     <>
       <PageTitle>Port Monitoring</PageTitle>
-      <Lead>Detect local dev servers by polling every 5 seconds.</Lead>
+      <Lead>Detect local dev servers by polling every 30 seconds.</Lead>
       <SwitchSetting
         name="Enable background polling"
         note={
