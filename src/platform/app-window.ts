@@ -40,7 +40,12 @@ interface WindowEvents {
   'shown-by-person': []
   /** It was shown or hidden. */
   'sight-changed': []
+  /** It stands elsewhere, or fills the screen, or no longer. */
+  placed: [bounds: Protocol.Browser.Bounds]
 }
+
+/** A hand that moves a window, or changes its size, tells so all the time. */
+const MOVED_MS = 300
 
 /** Scripts that stand in every page or frame before its own code. */
 export interface PageScripts {
@@ -93,6 +98,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private filledScreen = false
   /** On its way out of sight. */
   private isShrinking = false
+  private movedTimer: NodeJS.Timeout | undefined
+  /** Of the page that was hidden. Terminals that got another width would draw everything anew, and once more afterwards. */
+  private hiddenSize: Protocol.Browser.Bounds = {}
   /** The page's document stands. */
   isReady = false
   /** Nothing while the browser is started again. */
@@ -194,6 +202,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** The browser ends without a word to its pages. They hear here that they go, and what they still send is heard. */
   async announceEnd(): Promise<void> {
     if (!this.isReady) return
+    await this.noteBounds()
     const expression = "dispatchEvent(new Event('beforeunload'))"
     const told = this.send('Runtime.evaluate', { expression }).catch(() => {})
     await Promise.race([told, wait(FAREWELL_MS, undefined, { ref: false })])
@@ -214,6 +223,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** The page goes on at full speed. */
   async hide(): Promise<void> {
     if (this.isDestroyed) return
+    if (this.isVisible) this.hiddenSize = await this.readPageSize().catch(() => ({}))
     this.isVisible = false
     if (!this.place || this.place.minimising === 'hides') {
       this.isShrinking = true
@@ -272,11 +282,19 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     await browser.send('Browser.setWindowBounds', { windowId, bounds })
   }
 
-  /** A window that is larger than the screen fills it instead: its lower edge would be out of reach. */
+  /**
+   * A window that is larger than the screen fills it instead: its lower edge would be out of reach. Of one whose screen is gone, the
+   * browser leaves no more than a strip in sight.
+   */
   async fitScreen(): Promise<void> {
-    const expression = 'outerWidth > screen.availWidth || outerHeight > screen.availHeight'
-    const { result } = await this.send('Runtime.evaluate', { expression })
-    if (result.value === true && this.isVisible) await this.setBounds({ windowState: 'maximized' })
+    const asked = { expression: PLACE_ON_SCREEN, returnByValue: true }
+    const { result } = await this.send('Runtime.evaluate', asked)
+    if (result.value && this.isVisible) await this.setBounds(result.value)
+  }
+
+  private async readPageSize(): Promise<Protocol.Browser.Bounds> {
+    const asked = { expression: '({ width: innerWidth, height: innerHeight })', returnByValue: true }
+    return (await this.send('Runtime.evaluate', asked)).result.value
   }
 
   private async readBounds(): Promise<Protocol.Browser.Bounds | undefined> {
@@ -288,17 +306,21 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private async takeBounds(): Promise<void> {
     // The browser takes a rectangle or a state, not both.
     const { windowState, ...rectangle } = this.bounds
-    await this.setBounds(rectangle)
+    // The desktop may have made it as large as the screen; back at this size, its lower edge might lie below that.
+    if (this.isVisible && (await this.readBounds())?.windowState === 'maximized') return
+    // A browser that shows nothing draws no frame around the page.
+    await this.setBounds(this.isVisible ? rectangle : { ...rectangle, ...this.hiddenSize })
     if (!this.isVisible) await this.hide()
     else if (windowState && windowState !== 'normal') await this.setBounds({ windowState })
   }
 
   private async noteBounds(): Promise<void> {
     const bounds = await this.readBounds().catch(() => undefined)
-    if (!bounds || bounds.windowState === 'minimized') return
+    if (!bounds || !this.isVisible || bounds.windowState === 'minimized') return
     // What fills the screen goes back to its former size one day.
     this.bounds =
       bounds.windowState === 'normal' ? bounds : { ...this.bounds, windowState: bounds.windowState }
+    this.emit('placed', this.bounds)
   }
 
   /** Closes the window as its own button does: whoever hears of it can stop it. */
@@ -397,8 +419,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     else if (what === 'flood') this.emit('frame-flood', address)
     // Of the window itself, only its own page may speak.
     else if (isInner) return
-    else if (what === 'moved') void this.noteBounds()
-    else this.heardVisible(message[1])
+    else if (what === 'moved') {
+      clearTimeout(this.movedTimer)
+      this.movedTimer = setTimeout(() => void this.noteBounds(), MOVED_MS)
+    } else this.heardVisible(message[1])
   }
 
   private heardVisible(visible: boolean): void {
@@ -452,3 +476,17 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     if (new URL(address).origin !== new URL(this.address).origin) this.reload()
   }
 }
+
+/** Answers where the window should rather stand, if anywhere. */
+const PLACE_ON_SCREEN = `(() => {
+  const { availLeft = 0, availTop = 0, availWidth, availHeight } = screen
+  if (outerWidth > availWidth || outerHeight > availHeight) return { windowState: 'maximized' }
+  const isInSight = (start, length, from, room) =>
+    Math.min(start + length, from + room) - Math.max(start, from) >= 100
+  if (isInSight(screenX, outerWidth, availLeft, availWidth) && isInSight(screenY, outerHeight, availTop, availHeight)) return null
+  const within = (start, length, from, room) => Math.max(from, Math.min(start, from + room - length))
+  return {
+    left: within(screenX, outerWidth, availLeft, availWidth),
+    top: within(screenY, outerHeight, availTop, availHeight),
+  }
+})()`

@@ -3,6 +3,7 @@ import { lstatSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import type { Protocol } from 'devtools-protocol'
 import { browserFailure } from './browser-failure'
 import { NoBrowser } from './cannot-start'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
@@ -17,6 +18,8 @@ export interface BrowserOptions {
   headless: boolean
   /** It comes up with a window, which somebody must take. */
   withWindow?: boolean
+  /** Of that window. Some desktops make one larger for good that comes up larger than the person had it. */
+  place?: Protocol.Browser.Bounds
   /** Lets an outside client attach to the pages. With "0" the browser finds a port, and writes it into its profile. */
   devtoolsPort?: string
 }
@@ -69,7 +72,6 @@ const DARK_CONTENT = '--force-dark-mode'
 /** On Linux the first picture of all has the colour of the desktop's widgets. */
 const DARK_FRAME = { GTK_THEME: 'Adwaita:dark' }
 /** The main window's, so that it opens as large as it stays. */
-const WINDOW_SIZE = '--window-size=1200,800'
 
 /** The browser process behind the windows, and its DevTools connection. */
 export class Browser {
@@ -289,7 +291,10 @@ function browserArguments(options: BrowserOptions, withPipe = true): string[] {
   const unused = options.headless ? [...UNUSED_FEATURES, SPARE_PROCESS] : UNUSED_FEATURES
   flags.push(...FLAGS, `--disable-features=${unused}`, '--remote-debugging-pipe')
   if (options.headless) flags.push('--headless=new', '--mute-audio')
-  else flags.push(DARK_CONTENT, WINDOW_SIZE)
+  else flags.push(DARK_CONTENT)
+  const { width, height, left, top } = options.place ?? {}
+  if (width && !options.headless) flags.push(`--window-size=${width},${height}`)
+  if (left !== undefined && !options.headless) flags.push(`--window-position=${left},${top}`)
   if (options.devtoolsPort) flags.push(`--remote-debugging-port=${options.devtoolsPort}`)
   return flags
 }

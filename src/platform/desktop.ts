@@ -17,6 +17,7 @@ import { PageFiles } from './page-files'
 import { PowerMonitor } from './power'
 import { openTestChannel, type Recorded } from './test-channel'
 import { Tray } from './tray'
+import { WindowPlace } from './window-place'
 import { WindowLayer } from './windows'
 
 export interface DesktopOptions {
@@ -38,6 +39,7 @@ export class Desktop {
   readonly openers: Openers
   readonly power: PowerMonitor
   readonly pages: PageFiles
+  readonly mainPlace: WindowPlace
   private readonly folder: string
   private readonly recorded: Recorded[] = []
   private shownTray: Tray | null = null
@@ -47,10 +49,11 @@ export class Desktop {
     { folder, inTime, ...options }: DesktopOptions,
   ) {
     this.folder = folder
+    this.mainPlace = new WindowPlace(folder)
     const devServer = app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER
     this.pages = new PageFiles(join(app.paths.resources, 'renderer'), devServer)
     const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
-    const windows = new WindowLayer((...how) => startBrowser(app, folder, ...how), {
+    const windows = new WindowLayer((...how) => startBrowser(app, folder, this.mainPlace, ...how), {
       ...options,
       minimising: hasNoScreen(app) || app.isMac ? 'hides' : minimisingOn(process.env),
       pages: this.pages.serve,
@@ -165,6 +168,7 @@ const hasNoScreen = (app: Application) => app.showsNothing || app.isUnattended
 async function startBrowser(
   app: Application,
   folder: string,
+  place: WindowPlace,
   withWindow: boolean,
   isHidden: boolean,
 ): Promise<Browser> {
@@ -177,6 +181,7 @@ async function startBrowser(
     program,
     profileFolder: realpathSync(profileFolder),
     withWindow,
+    place: place.read(),
     headless: isHidden || hasNoScreen(app),
     devtoolsPort: app.isTest ? process.env.ORVANE_TEST_DEVTOOLS_PORT : undefined,
   })

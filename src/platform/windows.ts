@@ -25,9 +25,8 @@ export interface WindowLayerOptions {
   frameGuardScript: string
 }
 
-export interface WindowOptions {
-  width: number
-  height: number
+/** How large it is, and where it stands. */
+export interface WindowOptions extends Protocol.Browser.Bounds {
   hidden?: boolean
 }
 
@@ -130,11 +129,8 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   }
 
   /** Opens a window on a page of the application, such as "/index.html?mode=fullscreen". */
-  async open(page: string, { width, height, hidden }: WindowOptions): Promise<AppWindow> {
-    const window = new AppWindow(this.nextId++, this.scripts, this.longTexts, APP_ORIGIN + page, {
-      width,
-      height,
-    })
+  async open(page: string, { hidden, ...place }: WindowOptions): Promise<AppWindow> {
+    const window = new AppWindow(this.nextId++, this.scripts, this.longTexts, APP_ORIGIN + page, place)
     window.isVisible = !hidden
     const isInSight = !hidden || this.isAnyInSight()
     const request = await this.place(window, await this.askableBrowser(isInSight))

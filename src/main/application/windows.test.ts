@@ -62,6 +62,7 @@ beforeEach(() => {
   }
   windows = new ApplicationWindows({
     layer: () => layer as unknown as WindowLayer,
+    place: { read: () => ({ width: 1200, height: 800 }), keep: () => {} },
     pluginFrameClose,
     openAddress: async address => {
       addresses.push(address)

@@ -1,6 +1,7 @@
 import type { Caller, EventArgs, EventName } from '../../bridge/types'
 import { toBrowserAddress } from '../../platform/addresses'
 import { type AppWindow, BROWSER_ENDED } from '../../platform/app-window'
+import type { WindowPlace } from '../../platform/window-place'
 import type { WindowLayer } from '../../platform/windows'
 import { isLinkAllowed } from '../../shared/link-schemes'
 import { type PluginFrameClose, pluginFrameFocused } from './plugin-frame-close'
@@ -11,6 +12,8 @@ const LOAD_GIVEN_UP = -3
 
 interface WindowDependencies {
   layer(): WindowLayer
+  /** The main window's. */
+  place: Pick<WindowPlace, 'read' | 'keep'>
   pluginFrameClose: PluginFrameClose
   openAddress(address: string): Promise<string>
   linkSchemes(): string[] | undefined
@@ -129,7 +132,9 @@ export class ApplicationWindows {
   }
 
   private async openMainWindow({ hidden }: { hidden?: boolean }): Promise<AppWindow> {
-    const window = await this.deps.layer().open('/index.html', { width: 1200, height: 800, hidden })
+    const { place } = this.deps
+    const window = await this.deps.layer().open('/index.html', { ...place.read(), hidden })
+    window.on('placed', bounds => place.keep(bounds))
     this.main = window
     this.mainPage = 'loading'
     const reloads = new ReloadBudget()

@@ -30,6 +30,7 @@ export function composeWindows({
   const pluginFrameClose = new PluginFrameClose()
   const application = new ApplicationWindows({
     layer: () => desktop.windows,
+    place: desktop.mainPlace,
     pluginFrameClose,
     openAddress: address => desktop.openers.openAddress(address),
     linkSchemes: () => storedSettings(store).terminalLinkSchemes,
