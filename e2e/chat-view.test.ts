@@ -568,6 +568,26 @@ test('a waiting message comes back into the box, unless it has gone meanwhile', 
   expect(await box()).toBe('Name the key in the gateway’s docs, too.')
 })
 
+test('a prompt that OpenCode takes back comes into the box, also when the undo had to wait', async () => {
+  await show('long')
+  const box = () => page.$eval('.chat-view textarea', field => (field as HTMLTextAreaElement).value)
+  await page.evaluate(() => {
+    const takeTerminalDraft = async (_id: string, text?: string) => ({
+      status: text ? 'moved' : 'empty',
+      text,
+    })
+    Object.assign(conversation, { takeTerminalDraft, send: async () => ({ status: 'queued' }) })
+    const parts: TurnPart[] = [{ kind: 'text', text: 'Mend the cart' }]
+    conversation.change({ agent: 'opencode', turns: [{ role: 'user', ts: new Date().toISOString(), parts }] })
+  })
+  await eventually(async () => expect(await chatText()).toContain('Mend the cart'))
+  await page.keyboard.type('/undo ')
+  await page.keyboard.press('Enter')
+  await eventually(async () => expect(await box()).toBe(''))
+  await page.evaluate(() => conversation.change({ turns: [] }))
+  await eventually(async () => expect(await box()).toBe('Mend the cart'))
+})
+
 test('what is sent now no longer waits for the end of the turn', async () => {
   await show('queue')
   await page.evaluate(() => Object.assign(conversation, { sendQueuedNow: () => new Promise(() => {}) }))
