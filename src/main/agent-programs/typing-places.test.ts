@@ -61,6 +61,20 @@ test.each<[where: string, expected: boolean, rows: string[]]>([
   expect(await hasCursor('codex', rows)).toBe(expected)
 })
 
+const NOTICE = "• Unrecognized command '/home'. Type more."
+test.each<[what: string, above: string[], word: string, queues: boolean, keys: string]>([
+  ['its own name', ['› /status  Shows it', '  /statusline  Sets it up'], '/status', false, ''],
+  ['the beginning of one', ['› /status  Shows it'], '/stat', false, '\x01 '],
+  ['the beginning of one that is never marked', ['  /logout  Signs out'], '/log', false, '\x01 '],
+  ['nothing that is known yet', ['• Done.'], '/home', false, ''],
+  ['nothing known, by its notice', [NOTICE], '/home', false, '\x01 '],
+  ['nothing known, into the queue', ['• Done.'], '/home', true, '\x01 '],
+  ['a message already', [NOTICE], ' /home', false, ''],
+])('Codex gets a word that is %s', async (_, above, word, queues, keys) => {
+  const screen = await terminalScreen([...above, '', `› ${word}\x1b7`, '', '  gpt-5\x1b8'].join('\r\n'))
+  expect(AGENT_PROGRAMS.codex.keysBeforeEnter!(screen, queues)).toBe(keys)
+})
+
 const piecesOf = (
   agent: 'claude' | 'codex' | 'opencode' | 'agy',
   text: string,

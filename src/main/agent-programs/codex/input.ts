@@ -18,6 +18,8 @@ const SHELL_GLYPH = '!'
 const DRIFTING_DOT = /^[\u2801-\u28ff]$/
 const COMMAND = /^\/([a-z][\w:-]*)(?=\s|$)/
 
+const LISTED_COMMAND = /^[› ] \/\S+\s/
+
 /** Says that something is looked for in earlier messages, by what is typed now. */
 const SEARCH = /^\s*reverse-i-search:/
 /** Among the keys while it writes an answer, since version 0.173.0. While it does something else, the key stands beside the time. */
@@ -93,8 +95,8 @@ export function codexPieces(text: string): TextPiece[] {
 }
 
 /**
- * Codex keeps what looks like a command and is none in its composer, and says so above it (seen in 0.177.4). From its queue, that
- * would be lost, so only a command that it lists there goes as one.
+ * Codex lists the commands that begin with a word, and Enter takes the marked one. What can be none stays in the composer, with a
+ * notice above it, and is lost from its queue (seen in 0.177.4).
  */
 export function codexKeysBeforeEnter(screen: TerminalScreen, queues: boolean): string {
   const lines = screen.shown()
@@ -104,8 +106,9 @@ export function codexKeysBeforeEnter(screen: TerminalScreen, queues: boolean): s
   const above = lines.slice(0, lines.indexOf(row)).map(line => line.text())
   const last = paragraphsOf(above).at(-1) ?? []
   const isRefused = collapseSpaces(last.join(' ')).includes(`• Unrecognized command '${word}'`)
-  const isListed = last.some(row => row.startsWith(`${CODEX_PROMPT_GLYPH} ${word} `))
-  return isRefused || (queues && !isListed) ? MAKE_MESSAGE : ''
+  const isMarked = last.some(row => row.startsWith(`${CODEX_PROMPT_GLYPH} ${word} `))
+  const isOther = !isMarked && (queues || last.some(row => LISTED_COMMAND.test(row)))
+  return isRefused || isOther ? MAKE_MESSAGE : ''
 }
 
 function isCommand(text: string): boolean {
