@@ -75,6 +75,20 @@ test.each<[what: string, above: string[], word: string, queues: boolean, keys: s
   expect(AGENT_PROGRAMS.codex.keysBeforeEnter!(screen, queues)).toBe(keys)
 })
 
+test.each<[what: string, above: string[], word: string, isMeant: boolean]>([
+  ['its own name', ['  ❯ /clear (new, reset)  Begins anew', '    /claude  Helps'], '/clear', true],
+  ['another name of it', ['  ❯ /clear (new, reset)  Begins anew'], '/reset', true],
+  ['the beginning of one', ['  ❯ /clear (new, reset)  Begins anew'], '/cl', false],
+  ['in no name', ['    /theme  Has a home'], '/home', false],
+  ['in nothing', ['  No commands match "/users"'], '/users', false],
+  ['the beginning of a path in a former version, which lists nothing there', ['● Done.'], '/usr', true],
+  ['a message already', ['● Done.'], ' /home', true],
+])('Claude Code gets a word that is %s', async (_, above, word, isMeant) => {
+  const rows = ['● Done.', '', ...above, RULE, `❯ ${word}\x1b7`, RULE, '  ? for shortcuts\x1b8']
+  const keys = AGENT_PROGRAMS.claude.keysBeforeEnter!(await terminalScreen(rows.join('\r\n')), false)
+  expect(keys).toBe(isMeant ? '' : '\x1b[H\x1b[200~ \x1b[201~')
+})
+
 const piecesOf = (
   agent: 'claude' | 'codex' | 'opencode' | 'agy',
   text: string,

@@ -1,8 +1,9 @@
+import { encodePaste } from '../../../shared/text/terminal-input'
 import type { TextPiece } from '../agent-program'
 import { isInputBoxRule, isScrolledRule, lowestRules, panelAboveBox, ruledBoxEnd } from '../screen/input-box'
 import { isCursorBelowAll } from '../screen/ruled-box'
 import type { TerminalScreen } from '../screen/terminal-screen'
-import { isBlank } from '../screen/text'
+import { isBlank, paragraphsOf } from '../screen/text'
 import { asPaste } from '../text-pieces'
 
 /** Of what comes in one piece and is longer, the model is told that it was quoted. */
@@ -18,6 +19,13 @@ const FIRST_ROW = /^[❯!]\s/
 const FURTHER_ROW = /^\s\s/
 /** The box below the list of all agents, which starts another one. */
 const STARTS_ANOTHER = /^❯\s+describe a task for a new session/
+
+const WORD_IN_BOX = /^❯\s(\/\S+)\s*$/
+const LISTED_COMMAND = /^ {2}[❯ ] \/\S|^ {2}No commands match /
+/** With its other names in brackets. */
+const MARKED_COMMAND = /^ {2}❯ (\/\S+)(?: \(([^)]+)\))?\s/
+/** To the beginning of the text, and a blank there. */
+const MAKE_MESSAGE = `\x1b[H${encodePaste(' ')}`
 
 /** The cursor is always hidden, but its place is where the program takes keys. */
 export function hasCursorInClaudeBox(screen: TerminalScreen, isTelling = false): boolean | null {
@@ -49,6 +57,21 @@ function endsInBox(rows: readonly string[]): boolean {
   const [bottom = 0, top] = lowestRules(rows)
   const last = rows[bottom - 1] ?? ''
   return top === undefined && !isBlank(last) && (FIRST_ROW.test(last) || FURTHER_ROW.test(last))
+}
+
+/**
+ * Above the box, Claude Code lists the commands that a word with a slash looks like, and Enter takes the marked one (seen in 2.1.358).
+ * Only a command's own names are meant for that. What it can't place would be lost.
+ */
+export function claudeKeysBeforeEnter(screen: TerminalScreen): string {
+  const rows = screen.shown().map(line => line.text())
+  const box = screen.cursorRow()
+  const word = WORD_IN_BOX.exec(rows[box] ?? '')?.[1]
+  if (!word || !isInputBoxRule(rows[box - 1]?.trim() ?? '')) return ''
+  const list = paragraphsOf(rows.slice(0, box - 1)).at(-1) ?? []
+  const [, name, others = ''] = list.map(row => MARKED_COMMAND.exec(row)).find(Boolean) ?? []
+  const isOwnName = name === word || others.split(', ').includes(word.slice(1))
+  return !isOwnName && list.some(row => LISTED_COMMAND.test(row)) ? MAKE_MESSAGE : ''
 }
 
 /** Pastes, since keys would be commands in vim mode. */

@@ -3,7 +3,7 @@ import { agentExecutable } from '../processes/agent-processes'
 import { splitWords } from '../processes/process-table'
 import { readRuledBox } from '../screen/ruled-box'
 import { claudeConfigDir, claudeConversations } from './files'
-import { claudePieces, hasCursorInClaudeBox } from './input'
+import { claudeKeysBeforeEnter, claudePieces, hasCursorInClaudeBox } from './input'
 import { readClaudeMessages } from './messages'
 import { claudeStateOf, claudeVersionOf, isFormerClaude } from './registry'
 
@@ -20,5 +20,6 @@ export const claude: AgentProgram = {
   isFormer: isFormerClaude,
   hasCursorInBox: hasCursorInClaudeBox,
   piecesOf: claudePieces,
+  keysBeforeEnter: claudeKeysBeforeEnter,
   readMessages: readClaudeMessages,
 }
