@@ -15,6 +15,12 @@ test.each([
   expect([tool.output_ref, tool.output_size]).toEqual(cut ? ['ref', length] : [undefined, undefined])
 })
 
+test('an output is measured and cut without its colours', () => {
+  const tool: ToolPart = { kind: 'tool', name: 'Bash', summary: '', input: '', output: '' }
+  trimOutput(tool, '\x1b[32m✓\x1b[0m src/a.ts\n'.repeat(360), 'ref')
+  expect(tool).toEqual({ ...tool, output: '✓ src/a.ts\n'.repeat(360), output_ref: undefined })
+})
+
 test.each([
   ['Bash', { command: 'npm test', description: ' Run the tests ' }, 'Run the tests'],
   ['Bash', { command: 'npm test', description: ' ' }, 'npm test'],

@@ -1,4 +1,5 @@
 import type { ToolPart } from '../../shared/conversation/turns'
+import { stripTerminalControls } from '../../shared/text/terminal-controls'
 import { beginning } from '../beginning'
 import { asRecord, type JsonRecord } from '../disk/json-record'
 
@@ -12,10 +13,11 @@ const WHOLE_OUTPUT_CHARS = 16_000
 export const SUMMARY_CHARS = 120
 
 /**
- * Puts an output into its call's part, cut to what a turn holds. A part that is filled a second time must lose
+ * Puts an output into its call's part, without its colours and cut to what a turn holds. A part that is filled a second time must lose
  * its `output_ref` and `output_size` first.
  */
-export function trimOutput(tool: ToolPart, output: string, ref: string): void {
+export function trimOutput(tool: ToolPart, printed: string, ref: string): void {
+  const output = stripTerminalControls(printed)
   const limit = WHOLE_OUTPUT_TOOLS.includes(tool.name) ? WHOLE_OUTPUT_CHARS : TOOL_OUTPUT_CHARS
   if (output.length <= limit) {
     tool.output = output

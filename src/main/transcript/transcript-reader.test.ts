@@ -350,6 +350,7 @@ describe('what a turn only refers to', () => {
       'agy-step:1',
       'whole',
     ],
+    ['a coloured one', 'claude', user([result('t1', '\x1b[32m✓\x1b[0m src/a.ts')]), 't1', '✓ src/a.ts'],
     ['a malformed reference', 'claude', user([result('t"1', 'x')]), 't"1', null],
     ['an unknown call', 'claude', user([result('t1', 'x')]), 't2', null],
     [

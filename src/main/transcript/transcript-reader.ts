@@ -1,5 +1,6 @@
 import type { AgentKind } from '../../shared/agents'
 import { UUID_LIKE } from '../../shared/conversation-ids'
+import { stripTerminalControls } from '../../shared/text/terminal-controls'
 import { allRollouts } from '../agent-programs/codex/rollouts'
 import { existsSync } from '../disk/answering'
 import { finish, finishGently, type Steps } from '../disk/steps'
@@ -115,11 +116,13 @@ export class TranscriptReader {
   async toolOutput(key: string, ref: string): Promise<string | null> {
     const reading = this.readings.get(key)
     if (!reading) return null
-    const output =
+    const printed =
       reading.agent === 'opencode'
         ? toolOutput(this.deps.data('opencode'), reading.id, ref)
         : await this.find(reading, FORMATS[reading.agent].outputPart(ref))
-    if (output === null || output.length <= MAX_TOOL_OUTPUT_CHARS) return output
+    if (printed === null) return null
+    const output = stripTerminalControls(printed)
+    if (output.length <= MAX_TOOL_OUTPUT_CHARS) return output
     return `${output.slice(0, MAX_TOOL_OUTPUT_CHARS)}\n… (${output.length.toLocaleString()} characters in all)`
   }
 
