@@ -45,7 +45,7 @@ export function WorkBlock({ parts, live, waiting = false, startsOpen, startTs, e
         <span>
           {waiting && 'Waiting for your answer'}
           {isAtWork && 'Working…'}
-          {isAtWork && <Elapsed since={startTs} />}
+          {isAtWork && <Elapsed />}
           {!live && !waiting && (duration ? `Worked for ${duration}` : 'Worked')}
         </span>
         {summary && <span className={`truncate ${styles.count}`}>· {summary}</span>}

@@ -58,6 +58,8 @@ export interface Notice {
   text: string
   /** It is about the agent's question or its work, and goes with that. */
   about?: 'question' | 'work'
+  /** The terminal is where it can be mended. */
+  leadsToTerminal?: boolean
 }
 
 interface ComposerContents {
@@ -343,11 +345,12 @@ export class ComposerState {
   private showRefusal({ reason, message, draft }: ChatRejection, reply?: string): void {
     const box = this.boxOnScreen()
     if (box && reason === 'input_busy' && draft) box.set({ busy: { draft, reply } })
-    else this.showError(message, reason === 'awaiting_input' ? 'question' : undefined)
+    else if (reason === 'no_agent') this.showError(message, { leadsToTerminal: true })
+    else this.showError(message, reason === 'awaiting_input' ? { about: 'question' } : {})
   }
 
-  private showError(text: string, about?: Notice['about']): void {
-    const notice: Notice = { tone: 'error', text, ...(about && { about }) }
+  private showError(text: string, more: Partial<Notice> = {}): void {
+    const notice: Notice = { tone: 'error', text, ...more }
     const box = this.boxOnScreen()
     if (box) box.set({ notice })
     else lateNotices.set(this.sessionId, notice)
@@ -378,7 +381,7 @@ export class ComposerState {
     const refusal = await this.host().onInterrupt().catch(errorWords)
     this.set({ isStopping: false })
     if (refusal === null) this.set({ notice: null })
-    else this.showError(refusal, 'work')
+    else this.showError(refusal, { about: 'work' })
   }
 
   /** Answers at once; the box stays as it is. The commands are null while nobody has asked for them. */

@@ -63,6 +63,7 @@ export interface ComposerProps extends ComposerHost {
   sessionId: string
   working: boolean
   onCancelPick(): void
+  onOpenTerminal(): void
   preferences: ChatPreferences
   /** The device has a coarse pointer. */
   touch?: boolean
@@ -309,7 +310,13 @@ function SessionComposer(props: ComposerProps) {
           />
         </div>
       )}
-      {shownNotice && <NoticeLine {...shownNotice} text={noticeWords(shownNotice, touch)} />}
+      {shownNotice && (
+        <NoticeLine
+          {...shownNotice}
+          text={noticeWords(shownNotice, touch)}
+          onOpenTerminal={props.onOpenTerminal}
+        />
+      )}
       <FilesNote attachments={attachments} isHeld={heldText !== null} missed={missed} />
       {quickReplies.length > 0 && isBare && !hasQuestion && (
         <QuickReplyRow busy={quickReply !== null}>

@@ -1,15 +1,28 @@
 import { CircleAlert, Clock } from 'lucide-react'
 import { MAX_CHAT_TEXT_LENGTH } from '../../../../shared/conversation/chat-result'
 import { classes } from '../../ui/classes'
+import { TextButton } from '../text-button'
 import type { Attachment } from './attachments'
 import type { Notice } from './composer-state'
 import styles from './notes.module.css'
 
+interface NoticeLineProps extends Notice {
+  onOpenTerminal?(): void
+}
+
 /** What became of a message. */
-export const NoticeLine = ({ tone, text }: Notice) => (
+export const NoticeLine = ({ tone, text, leadsToTerminal, onOpenTerminal }: NoticeLineProps) => (
   <div className={classes(styles.notice, styles[tone])} role={tone === 'error' ? 'alert' : 'status'}>
     {tone === 'error' ? <CircleAlert size={14} /> : <Clock size={14} />}
-    {text}
+    <span>
+      {text}
+      {leadsToTerminal && (
+        <>
+          {' '}
+          <TextButton onClick={onOpenTerminal}>Open the terminal</TextButton>
+        </>
+      )}
+    </span>
   </div>
 )
 

@@ -96,6 +96,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           onConfirmPick={confirmPick}
           onAnswerFirst={showAnswers}
           onCancelPick={cancelPick}
+          onOpenTerminal={openTerminal}
           preferences={preferences}
           touch={touch}
           autoFocus={!embedded && !inPanel && view.takesKeyboard !== false}

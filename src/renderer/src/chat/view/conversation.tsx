@@ -2,7 +2,7 @@ import type { Ref } from 'react'
 import { hasEndedTurn } from '../../../../shared/conversation/work'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
-import { ClocksStand, Elapsed } from '../activity/elapsed'
+import { AskedAt, Elapsed } from '../activity/elapsed'
 import type { Join } from '../composer/drafts'
 import { sendKeyName } from '../composer/keys'
 import { QueuedMessages, type QueueHandle } from '../queue/queued-messages'
@@ -41,12 +41,13 @@ export function Conversation({
   const { snapshot, sending, agentName } = chat
   const { preferences = {}, touch = false, readOnly = false, inPanel = false } = view
   const last = chat.turns.at(-1)
+  const askedAt = chat.turns.findLast(({ role }) => role === 'user')?.ts ?? null
   const hasEnded = chat.isTakenBack || (last !== undefined && hasEndedTurn(last))
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
   const isForQueue = (message: SentMessage) => snapshot !== null && isBehindQueue(message, snapshot.queued)
   const sentProps = { now: sending.now, isOld: chat.isOld, touch }
   return (
-    <ClocksStand value={chat.isOld}>
+    <AskedAt value={chat.isOld ? null : askedAt}>
       {view.lead}
       <MainContent chat={chat} view={view} {...turns} />
       <SentMessages messages={sending.waiting.filter(message => !isForQueue(message))} {...sentProps} />
@@ -95,13 +96,13 @@ export function Conversation({
               : `${agentName} is working…`}
             {/* It would be read out each second. */}
             <span aria-hidden>
-              <Elapsed since={chat.turns.findLast(({ role }) => role === 'user')?.ts ?? null} />
+              <Elapsed />
             </span>
           </span>
           {!touch && !readOnly && !inPanel && <small>Esc stops</small>}
         </div>
       )}
-    </ClocksStand>
+    </AskedAt>
   )
 }
 

@@ -171,6 +171,7 @@ function Face({ title, isTall, draft, files = [], hasSkills = true, above, ...pr
           onConfirmPick={() => {}}
           onAnswerFirst={() => {}}
           onCancelPick={() => {}}
+          onOpenTerminal={() => {}}
           onSend={async (text, options) => {
             const result = await transport.send(text, options)
             if (result.status !== 'rejected') setSent(all => [...all, `${props.sessionId ?? title}: ${text}`])
