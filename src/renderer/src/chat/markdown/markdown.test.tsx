@@ -32,7 +32,7 @@ const codeOf = (text: string) => drawn(text).replace(/<svg.*?<\/svg>/gs, '')
 test('blocks become the elements that show them', () => {
   expect(drawn('### a\none\ntwo', null)).toBe('<h3 class="chat-md-h chat-md-h3">a</h3><p>one<br/>two</p>')
   expect(drawn('3. a\n   - [x] b\n> **c** ~~*d*~~\n---', null)).toMatch(
-    /^<ol class="chat-md-list" start="3"><li>a<ul class="chat-md-list"><li class="chat-md-task"><span role="checkbox" aria-checked="true".*<\/span>b<\/li><\/ul><\/li><\/ol><blockquote><p><strong>c<\/strong> <del><em>d<\/em><\/del><\/p><\/blockquote><hr\/>$/,
+    /^<ol class="chat-md-list" start="3"><li dir="auto">a<ul class="chat-md-list"><li class="chat-md-task" dir="auto"><span role="checkbox" aria-checked="true".*<\/span>b<\/li><\/ul><\/li><\/ol><blockquote><p><strong>c<\/strong> <del><em>d<\/em><\/del><\/p><\/blockquote><hr\/>$/,
   )
   expect(drawn('a|b\n-|-\nx|y|z', null)).toContain(
     '<th>a</th><th>b</th></tr></thead><tbody><tr><td>x</td><td>y</td><td>z</td></tr>',

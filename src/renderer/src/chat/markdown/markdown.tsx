@@ -80,7 +80,8 @@ export function List({ list }: { list: ListBlock }) {
 }
 
 const Item = ({ item: { content, checked, blocks } }: { item: ListItem }) => (
-  <li className={checked === undefined ? undefined : 'chat-md-task'}>
+  // Its sign stands where its language begins.
+  <li className={checked === undefined ? undefined : 'chat-md-task'} dir="auto">
     {checked !== undefined && (
       // biome-ignore lint/a11y/useSemanticElements: it only shows what the text says
       // biome-ignore lint/a11y/useFocusableInteractive: likewise
