@@ -20,27 +20,40 @@ export interface AttachmentReference {
   image: boolean
 }
 
-const REFERENCE = new RegExp(`(?<!\\S)@(/\\S+/${ATTACHMENT_FOLDER}/\\S+)`, 'g')
+const MENTION = /(?<!\S)@(?:"(\/[^"\r\n]+)"|(\/\S+))/g
+const STORED = new RegExp(`^/.+/${ATTACHMENT_FOLDER}/.`)
 const IMAGE_EXTENSIONS = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'heic', 'heif', 'bmp', 'tif', 'tiff'])
 
-/** Takes the stored files out of a message's text, in order. Files that lie elsewhere stay text. */
+/**
+ * Takes the stored files out of a message's text, in order, and also the pictures that it begins with: those were dragged
+ * here from where they lie. Other files stay text.
+ */
 export function splitAppAttachments(text: string): (string | AttachmentReference)[] {
   const pieces: (string | AttachmentReference)[] = []
   let end = 0
+  /** Where the files end that the message begins with; null behind them. */
+  let beginning: number | null = 0
   const addText = (piece: string) => {
     const own = end === 0 ? piece : piece.trimStart()
     if (own) pieces.push(own)
   }
-  for (const match of text.matchAll(REFERENCE)) {
+  for (const match of text.matchAll(MENTION)) {
+    const [mention, quoted, plain] = match
+    const mentionEnd = match.index + mention.length
+    const isAtBeginning: boolean = beginning !== null && text.slice(beginning, match.index).trim() === ''
+    beginning = isAtBeginning ? mentionEnd : null
+    const reference = referenceTo(quoted ?? plain!)
+    const isAttached = STORED.test(reference.path) || (isAtBeginning && reference.image)
+    if (!isAttached || fileMention(reference.path) !== mention) continue
     addText(text.slice(end, match.index))
-    pieces.push(referenceTo(match[1]!))
-    end = match.index + match[0].length
+    pieces.push(reference)
+    end = mentionEnd
   }
   addText(text.slice(end))
   return pieces
 }
 
-/** A message without the stored files that it begins with, and the paths of these. */
+/** A message without the files that came with it and that it begins with, and the paths of these. */
 export function splitLeadingAttachments(message: string): { text: string; paths: string[] } {
   const pieces = splitAppAttachments(message)
   const end = pieces.findIndex(piece => typeof piece === 'string')
