@@ -219,6 +219,32 @@ test('does not move away from under a selection', async () => {
   expect(Math.abs((await topOf(449)) - top)).toBeLessThan(2)
 })
 
+test('stays at its end when its width changes, also under a press', async () => {
+  await show('long')
+  const { width, height } = page.viewport()!
+  await say('One of many words. '.repeat(60))
+  await eventually(async () => expect(await chatText()).toContain('One of many words.'))
+  await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
+  await page.mouse.move(width / 2, height / 2)
+  await page.mouse.down()
+  await page.setViewport({ width: width / 2, height })
+  await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
+  await page.mouse.up()
+  await page.setViewport({ width, height })
+})
+
+test('who leaves “Mine” still sees the message that was in sight there', async () => {
+  await show('long')
+  await say('One more thing.\n\n'.repeat(60))
+  await eventually(async () => expect(await chatText()).toContain('One more thing.'))
+  await press('Mine')
+  await page.waitForFunction(() => !document.querySelector('[data-turn-role="assistant"]'))
+  const top = await topOf(448)
+  await press('Only mine')
+  await page.waitForSelector('[data-turn-role="assistant"]')
+  await eventually(async () => expect(Math.abs((await topOf(448)) - top)).toBeLessThan(2))
+})
+
 test('who has pressed something in the conversation and then writes, writes a message', async () => {
   await show('long')
   const box = () => page.$eval('.chat-view textarea', field => (field as HTMLTextAreaElement).value)

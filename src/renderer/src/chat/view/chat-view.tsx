@@ -144,7 +144,10 @@ function SessionChat(props: ChatViewProps) {
     focus: () => composer.current?.focus(),
     dictation: () => composer.current?.toggleDictation(),
     find: () => setFind(find => ({ count: (find?.count ?? 0) + 1 })),
-    onlyMine: () => setOnlyMine(isOn => !isOn),
+    onlyMine: () => {
+      if (onlyMine) scrolling.holdInSight()
+      setOnlyMine(!onlyMine)
+    },
     hideAgents: () => hidesAgents !== null && setHidesAgents(!hidesAgents),
     pageUp: () => scrolling.byPage(-1),
     pageDown: () => scrolling.byPage(1),

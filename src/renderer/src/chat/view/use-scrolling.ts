@@ -54,6 +54,8 @@ export function useScrolling(options: ScrollingOptions) {
   const isRestored = useRef(false)
   /** Where the end was when the chat went there itself. */
   const endTop = useRef(Number.NaN)
+  /** In pixels, when the chat was last looked at. */
+  const width = useRef(0)
   const [reading] = useState(() => new ReadingPlace())
   const isHeld = useHands(scroller)
   const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
@@ -94,8 +96,11 @@ export function useScrolling(options: ScrollingOptions) {
     setCanJump(hasMoreToRead(area))
     const isReading = !isPinned.current && isLonger
     if (isReading) reading.keep(area)
+    // All lines break anew then: nothing stays where it was.
+    const hasNewWidth = area.clientWidth !== width.current
+    width.current = area.clientWidth
     // Whoever selects, opens or folds something there doesn't want it to move away, and may have the end in sight again.
-    if (isHeld() || (!isPinned.current && !isReading)) note()
+    if ((isHeld() && !hasNewWidth) || (!isPinned.current && !isReading)) note()
     else if (!isReading) goToEnd(area)
   })
 
@@ -176,6 +181,15 @@ export function useScrolling(options: ScrollingOptions) {
     holdForEarlier: () => {
       note()
       isPinned.current = false
+    },
+    /** Before turns come between those that are shown: one of these stays where it is. */
+    holdInSight: () => {
+      const area = scroller.current!
+      const { top, bottom } = area.getBoundingClientRect()
+      const row = isPinned.current ? lastAbove(column.current!, bottom) : firstBelow(column.current!, top)
+      if (!row) return
+      isPinned.current = false
+      reading.put(area, row, row.getBoundingClientRect().top - top)
     },
     toEnd: () => {
       isPinned.current = true
