@@ -245,6 +245,35 @@ test('who leaves “Mine” still sees the message that was in sight there', asy
   await eventually(async () => expect(Math.abs((await topOf(448)) - top)).toBeLessThan(2))
 })
 
+test('what is copied is text and plain elements', async () => {
+  await show('long')
+  await page.evaluate(() => {
+    const ts = new Date().toISOString()
+    const text = '1. see [it](https://example.com/)\n2. `npm i`\n\n```ts\nlet a\nlet b\n```'
+    conversation.change({
+      turns: [
+        { role: 'user', ts, parts: [{ kind: 'text', text: 'One\ntwo' }] },
+        { role: 'assistant', ts, parts: [{ kind: 'text', text }] },
+      ],
+    })
+  })
+  await page.waitForSelector('.hl-code')
+  const copied = await page.evaluate(() => {
+    const taken: string[] = []
+    const take = ({ clipboardData }: ClipboardEvent) =>
+      taken.push(...['text/html', 'text/plain'].map(type => clipboardData!.getData(type)))
+    window.addEventListener('copy', take, { once: true })
+    getSelection()!.selectAllChildren(document.querySelector('[data-turn-group]')!)
+    document.execCommand('copy')
+    return taken
+  })
+  expect(copied[0]!.replaceAll(/<\/?div>/g, '')).toBe(
+    'One<br>two<ol><li>see <a href="https://example.com/">it</a></li><li><code>npm i</code></li></ol>' +
+      '<pre><code>let a\nlet b</code></pre>',
+  )
+  expect(copied[1]!.split(/\s*\n\s*/)).toEqual(['One', 'two', 'see it', 'npm i', 'let a', 'let b'])
+})
+
 test('who has pressed something in the conversation and then writes, writes a message', async () => {
   await show('long')
   const box = () => page.$eval('.chat-view textarea', field => (field as HTMLTextAreaElement).value)

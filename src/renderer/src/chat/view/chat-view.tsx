@@ -35,6 +35,7 @@ import { ChatBottom } from './chat-bottom'
 import type { ChatViewProps } from './chat-props'
 import styles from './chat-view.module.css'
 import { Conversation } from './conversation'
+import { copyPlain } from './copied-words'
 import { CommandNotice } from './notes'
 import { OwnMessages } from './own-messages'
 import { commentOnPicked } from './picked-words'
@@ -271,6 +272,7 @@ function SessionChat(props: ChatViewProps) {
             onScroll={scrolling.note}
             onContextMenu={openMenu}
             onClick={leaveOnlyMine}
+            onCopy={copyPlain}
           >
             <div ref={scrolling.column} className={styles.column}>
               {find && <div className={over.findRoom} />}
