@@ -13,6 +13,11 @@ const ROW = new RegExp(
 /** Two rows for each port that anybody could connect from. */
 const MAX_ROWS_BYTES = 32 * 1024 * 1024
 const TIMEOUT_MS = 5000
+/**
+ * With no more open files than it needs to ask the kernel, it can't look up what cgroups are called. Any account can make so many
+ * of them that this takes many seconds.
+ */
+const COMMAND = 'ulimit -n 4; exec ss -tneH state established "$1"'
 
 /** What is known of each connection, by the port that it comes from. */
 type Callers = ReadonlyMap<number, Caller>
@@ -82,7 +87,7 @@ async function readCallers(port: number): Promise<Callers> {
   const limits = { env, timeoutMs: TIMEOUT_MS, maxOutputBytes: MAX_ROWS_BYTES }
   const ends = `( sport = :${port} or dport = :${port} )`
   try {
-    return callersIn((await runProgram('ss', ['-tneH', 'state', 'established', ends], limits)).stdout, port)
+    return callersIn((await runProgram('/bin/sh', ['-c', COMMAND, 'ss', ends], limits)).stdout, port)
   } catch (error) {
     if (!hasComplained) console.error('[phone] whose connections are, nobody tells:', error)
     hasComplained = true

@@ -23,6 +23,8 @@ const REQUEST_TIMEOUT_MS = 600_000
 const STALLED_MS = 60_000
 /** Tailscale ends them sooner, after 90 s. Whoever needs a new one may wait behind all that strangers open. */
 const KEPT_CONNECTION_MS = 120_000
+/** Whoever finds no room in this queue is let wait for a second by the system. Strangers can fill it. */
+const BACKLOG = 4096
 const TAILSCALE_RECHECK_MS = 60_000
 
 export interface PhoneServerDependencies {
@@ -207,7 +209,7 @@ export class PhoneServer {
       strangers.watch(server)
       server.on('upgrade', this.sockets.upgrade)
       server.once('error', reject)
-      server.listen({ port, host: HOST }, () => {
+      server.listen({ port, host: HOST, backlog: BACKLOG }, () => {
         server.off('error', reject)
         server.on('error', error => console.error('[phone] server error:', error))
         resolve({ server, port: (server.address() as AddressInfo).port })
