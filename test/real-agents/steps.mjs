@@ -297,13 +297,17 @@ export const STEPS = {
       await session.press(key)
       await session.settled()
     }
-    const isEmpty = await until(async () => !(await session.chat()).includes('Once more.'), 5)
+    /** Where it can't follow the program, it must say so. */
+    const showsOld = chat => chat.includes('Once more.') && !chat.includes('has begun another conversation')
+    const isEmpty = await until(async () => !showsOld(await session.chat()), 5)
     if (!isEmpty) await walk.wrong('5 seconds after /new, the chat still shows the old conversation.')
     const refusal = await session.tell('A new beginning')
     await checkArrival(walk, session, { text: 'A new beginning', refusal, where: 'In a new conversation' })
     const isShown = await until(async () => {
       const chat = await session.chat()
-      return chat.includes('You said: A new beginning') && !chat.includes('Once more.')
+      return (
+        chat.includes('has begun another') || (chat.includes('You said: A new beginning') && !showsOld(chat))
+      )
     }, 5)
     if (!isShown)
       await walk.wrong('5 seconds after a new conversation began, the chat still shows the old one.')

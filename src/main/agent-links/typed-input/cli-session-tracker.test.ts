@@ -131,9 +131,13 @@ test.each([
   const text = `claude --session-id ${ID}`
   const isAtPrompt = async (_: string, line: string) => canErase || line === text
   tracker = new CLISessionTracker({ isAtPrompt, usedCommand: () => ({ text, id: ID, isSearched }) })
+  tracker.onSessionDetected = session => detected.push(session)
   const typed = await send('\x1b[A', '\r', 'x')
   expect(typed.slice('\x1b[A'.length)).toMatch(reached)
   expect(typed).not.toContain(ID)
+  const [id] = /[\da-f-]{36}/.exec(typed) ?? []
+  const started = { terminalId: 't', cliToolName: 'claude', cliSessionId: id, baseCommand: 'claude' }
+  expect(detected).toEqual(canErase ? [started] : [])
 })
 
 test("a terminal's own replies do not disturb the line, whole or in pieces", async () => {

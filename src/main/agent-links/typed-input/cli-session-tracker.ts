@@ -4,7 +4,7 @@ import { lastCommandWords } from '../../../shared/commands/shell-lexer'
 import { isInteractiveCodex, parseCodexResumePosition } from '../../agent-programs/codex/arguments'
 import { splitWords } from '../../agent-programs/processes/process-table'
 import { DEFAULT_CLI_TOOLS } from './cli-tools'
-import { newConversationId, type UsedCommand } from './given-ids'
+import { newConversationId, type UsedCommand, withoutId } from './given-ids'
 import { PendingInput } from './pending-input'
 import { ProtocolReplyFilter } from './protocol-reply-filter'
 import { TypedLine } from './typed-line'
@@ -187,7 +187,13 @@ export class CLISessionTracker {
     const rewrite = line.exact ? this.rewriteCommand(line.text) : null
     const used = rewrite ? null : this.dependencies.usedCommand?.(terminalId)
     if (used) {
-      void this.hold(terminalId, write, type => this.renew(terminalId, used, line.enter, type))
+      void this.hold(terminalId, write, type => this.renew(terminalId, used, line.enter, type)).then(id => {
+        const baseCommand = withoutId(used)
+        // Of a line that was searched for, or with an unusual prompt, not all may be known. Then the agent itself tells.
+        const tool = this.toolStartedBy(baseCommand)
+        if (id && tool)
+          this.onSessionDetected({ terminalId, cliToolName: tool.name, cliSessionId: id, baseCommand })
+      })
       return true
     }
     if (!rewrite && !this.isCodexStart(line.text)) return false
@@ -206,16 +212,23 @@ export class CLISessionTracker {
     return true
   }
 
-  /** Runs a command from the shell's history with a new id. */
-  private async renew(terminalId: string, used: UsedCommand, enter: string, type: Write): Promise<void> {
+  /** Runs a command from the shell's history with a new id, and answers that; null when the line had to stay as it was. */
+  private async renew(
+    terminalId: string,
+    used: UsedCommand,
+    enter: string,
+    type: Write,
+  ): Promise<string | null> {
     if (used.isSearched) type(GO_TO_END)
+    let id: string | null = null
     if (await this.isCommand(terminalId, used.text)) {
       type(ERASE_CHARACTER.repeat(used.id.length))
       // Some editors erase nothing that was there before.
       const isErased = await this.isCommand(terminalId, used.text.slice(0, -used.id.length).trimEnd())
-      if (isErased) type(newConversationId())
+      if (isErased) id = newConversationId()
     }
-    type(enter)
+    type((id ?? '') + enter)
+    return id
   }
 
   /** Types something, and then what came meanwhile. Answers null when the terminal has gone. */

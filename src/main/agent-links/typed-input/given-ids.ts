@@ -17,6 +17,8 @@ export interface UsedCommand {
   isSearched: boolean
 }
 
+export const withoutId = ({ text }: UsedCommand) => text.replace(/\s*--session-id \S+$/, '')
+
 const markOf = (start: string) => createHash('sha256').update(start).digest('hex').slice(0, MARK_LENGTH)
 
 /** For a new conversation. It tells by itself that it is one of ours: shells keep commands for longer than Orvane runs. */
