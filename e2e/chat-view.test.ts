@@ -245,6 +245,27 @@ test('who leaves “Mine” still sees the message that was in sight there', asy
   await eventually(async () => expect(Math.abs((await topOf(448)) - top)).toBeLessThan(2))
 })
 
+test('no message lies under the round buttons, however wide the chat is', async () => {
+  await show('long')
+  const viewport = page.viewport()!
+  await page.keyboard.press('PageUp')
+  await page.waitForSelector('[aria-label="Jump to the latest message"]')
+  for (const width of [500, 700, 855, 865, 1400]) {
+    await page.setViewport({ ...viewport, width })
+    const [messages, buttons] = await page.evaluate(() => {
+      const places = (selector: string) =>
+        [...document.querySelectorAll(selector)].map(element => element.getBoundingClientRect())
+      const round = ['Find in Chat', 'Jump to the latest message'].map(name => `[aria-label="${name}"]`)
+      return [
+        Math.max(...places('[data-turn-role="user"] > div > *').map(({ right }) => right)),
+        Math.min(...places(round.join()).map(({ left }) => left)),
+      ]
+    })
+    expect(messages, String(width)).toBeLessThanOrEqual(buttons!)
+  }
+  await page.setViewport(viewport)
+})
+
 test('what is copied is text and plain elements', async () => {
   await show('long')
   await page.evaluate(() => {

@@ -32,7 +32,7 @@ export function OwnMessages({ messages, scroller, column, pinsLast, onGo }: OwnM
   const last = messages.at(-1)
   const measure = useEffectEvent(() => {
     const area = scroller.current!
-    const { top, height } = area.getBoundingClientRect()
+    const { top, left, height } = area.getBoundingClientRect()
     const text = column.current!
     const reached = lastAbove(text, top + height / 2)
     const firstInSight = firstBelow(text, top)
@@ -44,7 +44,8 @@ export function OwnMessages({ messages, scroller, column, pinsLast, onGo }: OwnM
         last !== undefined &&
         height >= PINNED_ROOM_PX &&
         !(firstInSight && placeOf(firstInSight) <= last.place),
-      hasRoom: (area.clientWidth - text.offsetWidth) / 2 >= RAIL_MARGIN_PX,
+      // At the right, a low chat keeps its text clear of the buttons, but not its message box.
+      hasRoom: text.getBoundingClientRect().left - left - area.clientLeft >= RAIL_MARGIN_PX,
     }
     setPassed(before =>
       Object.entries(now).every(([key, value]) => before[key as keyof Passed] === value) ? before : now,

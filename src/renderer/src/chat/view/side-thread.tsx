@@ -4,8 +4,6 @@ import { replyQuote } from '../../../../shared/conversation/thread-quote'
 import { replyForThread } from '../../../../shared/conversation/thread-replies'
 import type { ChatThread } from '../../../../shared/conversation/threads'
 import { sessionLink } from '../../../../shared/organisation/session-links'
-import { classes } from '../../ui/classes'
-import over from '../../ui/over-session.module.css'
 import { useMemoHostRef } from '../memo-hosts'
 import { firstPlace } from '../reading/held-turns'
 import { clearThreadReveal, onThreadRevealRequest, pendingThreadReveal } from '../threads/open-threads'
@@ -44,7 +42,7 @@ export function SideThread({ thread, chat: { snapshot, agentName }, view, isNew,
       onOpenAsSession={openAsSession}
       onRename={onRenameSession && !readOnly ? name => onRenameSession(childId, name) : undefined}
     >
-      <div ref={memoHost} className={classes(over.threadChat, styles.threadChat)}>
+      <div ref={memoHost} className={styles.threadChat}>
         <ChatView
           {...{ transport, fontSize, preferences, keys, readOnly, canOpenFiles, onSessionLink, forkedAt }}
           sessionId={childId}
