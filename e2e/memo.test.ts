@@ -78,18 +78,71 @@ test('a memo takes notes beside a terminal and keeps them', async () => {
   await page.waitForFunction(() => !document.body.textContent.includes('1 / 2'))
   await app.until(async () => (await storedPages()).join() === 'Second', 'the page that is left')
 
-  // Others write into the record, and then tell of it.
   const { url, token } = await page.evaluate(async () => {
     const [workspace] = await api.getWorkspaces()
-    await api.updateSessionMemo(workspace!.id, workspace!.sessions[0]!.id, 'From an agent', [])
     const { url, token } = await api.setControlApi({ enabled: true, port: 0, aiFolderName: 'AI' })
     return { url: `${url}/v1/sessions/${workspace!.sessions[0]!.id}/rename`, token }
   })
-  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-  await fetch(url, { method: 'POST', headers, body: '{"name":"Notes"}' })
-  await page.waitForFunction(() =>
-    document.querySelector('section[aria-label="Session Memo"]')?.textContent.includes('From an agent'),
+  /** Others write into the record, and then tell of it. */
+  const writeElsewhere = async (pages: string[], base?: string[]) => {
+    await page.evaluate(
+      async ([first, ...more], base) => {
+        const [workspace] = await api.getWorkspaces()
+        await api.updateSessionMemo(workspace!.id, workspace!.sessions[0]!.id, first!, more, base)
+      },
+      pages,
+      base,
+    )
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+    await fetch(url, { method: 'POST', headers, body: '{"name":"Notes"}' })
+  }
+  const shows = (text: string) =>
+    page.waitForFunction(
+      text => document.querySelector('section[aria-label="Session Memo"]')?.textContent.includes(text),
+      {},
+      text,
+    )
+  await writeElsewhere(['Gone soon', 'Call Mina'])
+  await shows('1 / 2')
+
+  // Who writes goes on where they were, also when that is another page now.
+  await click('Next page')
+  await page.click('section[aria-label="Session Memo"] [aria-label="Memo"]')
+  await writing()
+  await page.keyboard.press('Home')
+  await page.keyboard.type('Then ')
+  await app.until(async () => (await storedPages())[1] === 'Then Call Mina', 'what was written')
+  await writeElsewhere(['First ask.\nThen Call Mina'])
+  await shows('First ask.')
+  await page.keyboard.type('quickly ')
+  await app.until(
+    async () => (await storedPages()).join('|') === 'First ask.\nThen quickly Call Mina',
+    'both texts',
   )
+
+  // A syllable in the making stays as it is.
+  const devtools = await page.createCDPSession()
+  const compose = (text: string) =>
+    devtools.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 })
+  await compose('ㅎ')
+  await compose('하')
+  await writeElsewhere(['Do ask.'], ['First ask.'])
+  await app.until(async () => (await storedPages())[0]!.includes('하'), 'the syllable')
+  await compose('한')
+  await devtools.send('Input.insertText', { text: '한 ' })
+  const both = 'Do ask.\nThen quickly 한 Call Mina'
+  await app.until(async () => (await storedPages())[0] === both, 'the syllable among the words of others')
+  await shows(both)
+
+  // Whoever writes without a pause is saved, too.
+  for (let written = 0; (await storedPages())[0] === both; written++) {
+    expect(written).toBeLessThan(100)
+    await page.keyboard.type('.', { delay: 50 })
+  }
+  await app.until(async () => (await storedPages())[0] === (await textOf()), 'the last of it')
+
+  await writeElsewhere(['From an agent'])
+  await shows('From an agent')
   await page.keyboard.press('Escape')
   await page.waitForSelector('.xterm-helper-textarea:focus')
 

@@ -16,6 +16,7 @@ export const USES = {
   '@xterm/headless': 'reading what terminals show',
   '@xterm/xterm': 'terminals',
   'better-sqlite3': 'reading conversations that an agent keeps in a database',
+  diff: 'making one memo of what two people wrote',
   'highlight.js': 'the colours of code',
   'html2canvas-pro': 'pictures of the phone page in reports of testers',
   jiti: 'running plugins that are written in TypeScript',

@@ -141,9 +141,10 @@ export const CONTRACT = {
   removeSession: request<[workspaceId: string, sessionId: string], boolean>(),
   renameSession: request<[workspaceId: string, sessionId: string, newName: string], boolean>(),
   reorderSessions: request<[workspaceId: string, sessionIds: string[]], boolean>(),
+  /** Answers all pages as they are now when others have written since the memo that this one began from. */
   updateSessionMemo: request<
-    [workspaceId: string, sessionId: string, memo: string, morePages?: string[]],
-    boolean
+    [workspaceId: string, sessionId: string, memo: string, morePages?: string[], base?: string[]],
+    boolean | string[]
   >(),
   reorderWorkspaces: request<[workspaceIds: string[]], boolean>(),
   togglePinWorkspace: request<[workspaceId: string], boolean>(),

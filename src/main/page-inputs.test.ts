@@ -18,6 +18,7 @@ test.each<[RequestName, unknown[], string?]>([
   ['addSession', ['w', 'regular', null, 'ls', null]],
   ['updateSessionMemo', ['w', 's', 'note']],
   ['updateSessionMemo', ['w', 's', 'note', ['next page']]],
+  ['updateSessionMemo', ['w', 's', 'x'.repeat(3_000_000), [], ['']]],
   ['updateSessionMemo', ['w', 's', 7], wrong],
   ['createTerminal', ['s', '/home', 80, 24]],
   ['createTerminal', ['s', {}, 80, 24], wrong],

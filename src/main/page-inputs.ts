@@ -6,7 +6,7 @@ const id = textUpTo(200)
 const ids = z.array(id).check(z.maxLength(10_000))
 const name = textUpTo(500)
 const path = textUpTo(5000)
-/** A command, a memo's page. */
+/** A command, a commit's message. */
 const longText = textUpTo(1_000_000)
 /** What people paste or agree to, of any length. */
 const text = z.string()
@@ -48,7 +48,7 @@ const INPUTS = {
   removeSession: args(id, id),
   renameSession: args(id, id, name),
   reorderSessions: args(id, ids),
-  updateSessionMemo: args(id, id, longText, maybe(z.array(longText).check(z.maxLength(1000)))),
+  updateSessionMemo: args(id, id, text, maybe(z.array(text)), maybe(z.array(text))),
   reorderWorkspaces: args(ids),
   togglePinWorkspace: args(id),
   togglePinSession: args(id, id),

@@ -1,5 +1,4 @@
-/** The global of every side; the types of this folder know neither a browser nor Node.js. */
-declare const URL: new (text: string) => { host: string; pathname: string; search: string; hash: string }
+import { differingPassages, followOffset, mergeTexts, PAGE_BREAK } from './text/merge-texts'
 
 /** A session's memo as pages of plain text; there is always one. */
 export const memoPagesOf = (memo = '', memoPages: readonly string[] = []): string[] => [memo, ...memoPages]
@@ -20,57 +19,53 @@ export function deleteMemoPage(pages: readonly string[], index: number): { pages
     : { pages: [''], index: 0 }
 }
 
-/** Takes the web addresses out of a memo, in order. */
-export function splitMemoLinks(text: string): (string | { url: string })[] {
-  const pieces: (string | { url: string })[] = []
-  let end = 0
-  for (const { 0: match, index } of text.matchAll(/https?:\/\/[^\s<>"“”`]+/g)) {
-    const url = trimUrlEnd(match)
-    if (!parse(url)) continue
-    if (index > end) pieces.push(text.slice(end, index))
-    pieces.push({ url })
-    end = index + url.length
-  }
-  if (end < text.length) pieces.push(text.slice(end))
-  return pieces
+/** What somebody wrote, and what stood there when they began. */
+export interface MemoEdit {
+  base: readonly string[]
+  mine: readonly string[]
 }
 
-const OPENING = { ')': '(', ']': '[', '}': '{' }
-
-/** An address without the marks and brackets of the sentence around it. */
-function trimUrlEnd(url: string): string {
-  const surplus = new Map(
-    Object.entries(OPENING).map(([closing, opening]) => [
-      closing,
-      url.split(closing).length - url.split(opening).length,
-    ]),
-  )
-  let end = url.length
-  for (; end > 0; end--) {
-    const last = url[end - 1]!
-    const left = surplus.get(last) ?? 0
-    if (left > 0) surplus.set(last, left - 1)
-    else if (!'.,;:!?\'"'.includes(last)) break
-  }
-  return url.slice(0, end)
+/**
+ * Makes one memo of two that both changed: what either side deleted is gone, and what either added is there. Where both added
+ * at the same place, mine stands behind theirs, unless they say the same, or only one of them is to be `kept`.
+ */
+export function mergeMemos(
+  { base, mine }: MemoEdit,
+  theirs: readonly string[],
+  kept?: 'mine' | 'theirs',
+): { pages: readonly string[]; hasClash: boolean } {
+  if (isSameMemo(mine, base)) return { pages: theirs, hasClash: false }
+  if (isSameMemo(theirs, base) || isSameMemo(theirs, mine)) return { pages: mine, hasClash: false }
+  const { text, hasClash } = mergeTexts(rowOf(base), rowOf(mine), rowOf(theirs), kept)
+  return { pages: text.split(PAGE_BREAK), hasClash }
 }
 
-/** An address as short as people still know it by. */
-export function shortenUrl(url: string, max = 40): string {
-  const parsed = parse(url)
-  if (!parsed) return url
-  const host = parsed.host.replace(/^www\./, '')
-  const whole = host + parsed.pathname.replace(/\/$/, '') + parsed.search + parsed.hash
-  if (whole.length <= max) return whole
-  const names = parsed.pathname.split('/').filter(name => name !== '')
-  const short = `${host}${names.length > 1 ? '/…/' : '/'}${names.at(-1) ?? ''}`
-  return short.length <= max ? short : `${short.slice(0, max - 1)}…`
+const rowOf = (pages: readonly string[]) => pages.join(PAGE_BREAK)
+
+/** What one memo has in place of the other's words, for people to read. */
+export const memoDifferences = (mine: readonly string[], theirs: readonly string[]) =>
+  differingPassages(rowOf(mine), rowOf(theirs)).map(passage => ({
+    mine: passage.mine.replaceAll(PAGE_BREAK, '\n').trim(),
+    theirs: passage.theirs.replaceAll(PAGE_BREAK, '\n').trim(),
+  }))
+
+export interface MemoPlace {
+  page: number
+  offset: number
 }
 
-function parse(url: string) {
-  try {
-    return new URL(url)
-  } catch {
-    return null
-  }
+/** Where a place is after others have changed the memo. */
+export function followPlace(
+  { page, offset }: MemoPlace,
+  before: readonly string[],
+  after: readonly string[],
+): MemoPlace {
+  if (isSameMemo(before, after)) return { page, offset }
+  const row = rowOf(after)
+  const until = rowOf([...before.slice(0, page), before[page]!.slice(0, offset)]).length
+  const pages = row.slice(0, followOffset(rowOf(before), row, until)).split(PAGE_BREAK)
+  return { page: pages.length - 1, offset: pages.at(-1)!.length }
 }
+
+export const isSameMemo = (one: readonly string[], other: readonly string[]) =>
+  one.length === other.length && one.every((page, index) => page === other[index])

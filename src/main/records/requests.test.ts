@@ -170,6 +170,15 @@ describe('sessions', () => {
     })
 
     expect(await records.ask('togglePinSession', workspace.id, id)).toBe(false)
+    const both = await records.ask(
+      'updateSessionMemo',
+      workspace.id,
+      id,
+      'uno, due',
+      ['four'],
+      ['uno', 'four'],
+    )
+    expect(both).toEqual(['uno, due', 'two', 'four'])
     await records.ask('updateSessionMemo', workspace.id, id, '', [])
     expect(stored()[0]).toEqual({ id, name: 'Build', cwd: workspace.path, type: 'regular', memo: '' })
 

@@ -91,8 +91,8 @@ export function registerRecordRequests(requests: WindowRequests, deps: RecordReq
     removeSession(store, sessionRemoval, workspaceId, id),
   )
   requests.handle('renameSession', (_, workspaceId, id, name) => renameSession(store, workspaceId, id, name))
-  requests.handle('updateSessionMemo', (_, workspaceId, id, memo, morePages) =>
-    updateSessionMemo(store, workspaceId, id, memo, morePages),
+  requests.handle('updateSessionMemo', (_, workspaceId, id, memo, morePages, base) =>
+    updateSessionMemo(store, workspaceId, id, memo, morePages, base),
   )
   requests.handle('reorderSessions', (_, workspaceId, ids) => reorderSessions(store, workspaceId, ids))
   requests.handle('togglePinSession', (_, workspaceId, id) => togglePinSession(store, workspaceId, id))

@@ -1,3 +1,4 @@
+import { isSameMemo, memoPagesOf, mergeMemos } from '../../shared/memo'
 import { pinnedSession, renamed, sessionWithMemo } from '../../shared/records/changes'
 import {
   applySessionLabels,
@@ -49,19 +50,30 @@ export function renameSession(
   return changeSession(store, workspaceId, sessionId, session => renamed(session, name)) !== null
 }
 
-/** Without `morePages` the memo's further pages stay as they are. */
+/**
+ * Without `morePages` the memo's further pages stay as they are. What others have written since the memo that this one
+ * began from stays, too; the answer is then the whole memo.
+ */
 export function updateSessionMemo(
   store: RecordStore,
   workspaceId: string,
   sessionId: string,
   memo: string,
   morePages?: unknown,
-): boolean {
+  base?: readonly string[] | null,
+): boolean | string[] {
   const pages = Array.isArray(morePages) ? morePages.filter(page => typeof page === 'string') : undefined
-  const changed = changeSession(store, workspaceId, sessionId, session =>
-    sessionWithMemo(session, memo, pages),
-  )
-  return changed !== null
+  let isAsWritten = true
+  const changed = changeSession(store, workspaceId, sessionId, session => {
+    const written = sessionWithMemo(session, memo, pages)
+    if (!base) return written
+    const mine = memoPagesOf(written.memo, written.memoPages)
+    const merged = mergeMemos({ base, mine }, memoPagesOf(session.memo, session.memoPages)).pages
+    isAsWritten = isSameMemo(merged, mine)
+    const [first = '', ...more] = merged
+    return sessionWithMemo(session, first, more)
+  })
+  return changed !== null && (isAsWritten || memoPagesOf(changed.memo, changed.memoPages))
 }
 
 export function reorderSessions(store: RecordStore, workspaceId: string, sessionIds: string[]): boolean {

@@ -1,42 +1,46 @@
-import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react'
-import { shortenUrl, splitMemoLinks } from '../../../shared/memo'
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+} from 'react'
+import { shortenUrl, splitMemoLinks } from '../../../shared/memo-links'
 import { openAddress } from '../open-outside'
 import styles from './memo.module.css'
 import { useMemoCommands } from './memo-commands'
 
-/** What the person was doing in the text box when it went to another place. */
-export interface KeptCaret {
+export interface MemoSelection {
   start: number
   end: number
+}
+
+/** What the person was doing in the text box when it went to another place. */
+export interface KeptCaret extends MemoSelection {
   scrollTop: number
 }
 
 interface MemoEditorProps {
   sessionId: string
   text: string
+  selection: MemoSelection
   box: RefObject<HTMLTextAreaElement | null>
   kept: RefObject<KeptCaret | null>
-  onChange(text: string): void
+  onChange(text: string, selection: MemoSelection): void
+  onSelect(selection: MemoSelection): void
+  onCompose(isComposing: boolean): void
   onLeave(): void
   onClose(): void
 }
 
-export function MemoEditor({ sessionId, text, box, kept, onChange, onLeave, onClose }: MemoEditorProps) {
-  const [caret, setCaret] = useState(text.length)
-  const placeCaret = useRef<number | null>(null)
+export function MemoEditor({ sessionId, text, selection, box, kept, ...on }: MemoEditorProps) {
+  const { start, end } = selection
   const { menu, takeKey } = useMemoCommands({
     sessionId,
     text,
-    caret,
-    onInsert(written, at) {
-      placeCaret.current = at
-      setCaret(at)
-      onChange(written)
-    },
-  })
-  useLayoutEffect(() => {
-    if (placeCaret.current !== null) box.current!.setSelectionRange(placeCaret.current, placeCaret.current)
-    placeCaret.current = null
+    caret: start,
+    onInsert: (written, at) => on.onChange(written, { start: at, end: at }),
   })
   useLayoutEffect(() => {
     const field = box.current!
@@ -51,11 +55,18 @@ export function MemoEditor({ sessionId, text, box, kept, onChange, onLeave, onCl
       kept.current = { start: field.selectionStart, end: field.selectionEnd, scrollTop: field.scrollTop }
     }
   }, [box, kept])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new text takes the caret to its end
+  useLayoutEffect(() => {
+    const field = box.current!
+    if (field.selectionStart !== start || field.selectionEnd !== end) field.setSelectionRange(start, end)
+  }, [box, text, start, end])
+  const endComposing = useEffectEvent(() => on.onCompose(false))
+  useEffect(() => () => endComposing(), [])
 
   const press = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || event.keyCode === 229) return
     if (takeKey(event)) event.preventDefault()
-    else if (event.key === 'Escape') onClose()
+    else if (event.key === 'Escape') on.onClose()
   }
   return (
     <>
@@ -66,19 +77,23 @@ export function MemoEditor({ sessionId, text, box, kept, onChange, onLeave, onCl
         aria-label="Memo"
         spellCheck={false}
         value={text}
-        onChange={event => {
-          setCaret(event.target.selectionStart)
-          onChange(event.target.value)
-        }}
-        onSelect={event => setCaret(event.currentTarget.selectionStart)}
+        onChange={({ target }) => on.onChange(target.value, selectionOf(target))}
+        onSelect={({ currentTarget }) => on.onSelect(selectionOf(currentTarget))}
+        onCompositionStart={() => on.onCompose(true)}
+        onCompositionEnd={() => on.onCompose(false)}
         onKeyDown={press}
         // Whoever only turns to another program comes back to where they wrote.
-        onBlur={() => document.hasFocus() && onLeave()}
+        onBlur={() => document.hasFocus() && on.onLeave()}
       />
       {menu}
     </>
   )
 }
+
+const selectionOf = ({ selectionStart, selectionEnd }: HTMLTextAreaElement): MemoSelection => ({
+  start: selectionStart,
+  end: selectionEnd,
+})
 
 interface MemoReaderProps {
   text: string

@@ -9,7 +9,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { deleteMemoPage, turnMemoPage } from '../../../shared/memo'
+import { deleteMemoPage, followPlace, turnMemoPage } from '../../../shared/memo'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { useMemoHost } from '../chat/memo-hosts'
 import { isAgentSession, useAgentPendingVersion } from '../model/session-view/agent-sessions'
@@ -26,7 +26,7 @@ import { useMoment } from '../ui/use-moment'
 import styles from './memo.module.css'
 import { MEMO_TOGGLE, type MemoAction, type MemoHandle, memoHandles } from './memo-handles'
 import { useMemoPages } from './memo-pages'
-import { type KeptCaret, MemoEditor, MemoReader } from './memo-text'
+import { type KeptCaret, MemoEditor, MemoReader, type MemoSelection } from './memo-text'
 
 const COPIED_FEEDBACK_MS = 1500
 const DELETE_CONFIRM_MS = 3000
@@ -40,11 +40,13 @@ interface SessionMemoProps {
 
 /** A session's notes: pages of plain text behind a small button in the corner of its pane. */
 export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps) {
-  const { pages, change } = useMemoPages(session, workspaceId)
+  const { pages, change, setIsComposing } = useMemoPages(session, workspaceId)
   const [isOpen, setIsOpen] = useState(false)
   const [isEditing, setIsEditing] = useState(true)
-  const [turnedTo, setTurnedTo] = useState(0)
-  const index = Math.min(turnedTo, pages.length - 1)
+  const [spot, setSpot] = useState<Spot>({ pages, index: 0, start: 0, end: 0 })
+  // Others have written: where the person is moves along with its text.
+  if (spot.pages !== pages) setSpot(spotIn(pages, spot))
+  const index = Math.min(spot.index, pages.length - 1)
   const text = pages[index]!
   /** The pages that the next press takes one of: any change of them needs a press of its own again. */
   const [armed, setArmed] = useMoment<{ pages: readonly string[]; index: number }>(DELETE_CONFIRM_MS)
@@ -84,10 +86,13 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
       else focusSessionNow(session.id)
     })
   }
-  const turn = (step: number) => setTurnedTo(turnMemoPage(index, step, pages.length))
+  const turn = (step: number) => setSpot({ ...spot, index: turnMemoPage(index, step, pages.length) })
+  const changeAt = (pages: readonly string[], index: number, { start, end }: MemoSelection) => {
+    change(pages)
+    setSpot({ pages, index, start, end })
+  }
   const addPage = () => {
-    change([...pages, ''])
-    setTurnedTo(pages.length)
+    changeAt([...pages, ''], pages.length, { start: 0, end: 0 })
     write()
   }
   const deletePage = () => {
@@ -96,8 +101,7 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
       return
     }
     const left = deleteMemoPage(pages, index)
-    change(left.pages)
-    setTurnedTo(left.index)
+    changeAt(left.pages, left.index, spot)
   }
   const copy = () => {
     if (text !== '') void copying.copy(text, 'memo')
@@ -203,13 +207,16 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
               key={index}
               sessionId={session.id}
               text={text}
+              selection={spot}
               box={box}
               kept={kept}
-              onChange={written => {
+              onChange={(written, selection) => {
                 // An empty page can be written in again after it was left.
                 setIsEditing(true)
-                change(pages.with(index, written))
+                changeAt(pages.with(index, written), index, selection)
               }}
+              onSelect={selection => setSpot(spot => ({ ...spot, ...selection }))}
+              onCompose={setIsComposing}
               onLeave={() => setIsEditing(false)}
               onClose={close}
             />
@@ -221,6 +228,19 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
     </div>
   )
   return place ? createPortal(pad, place.element) : pad
+}
+
+/** The page that is shown, and what is selected there. */
+interface Spot extends MemoSelection {
+  pages: readonly string[]
+  index: number
+}
+
+function spotIn(pages: readonly string[], { pages: before, index, start, end }: Spot): Spot {
+  const page = Math.min(index, before.length - 1)
+  const from = followPlace({ page, offset: start }, before, pages)
+  const to = end === start ? from : followPlace({ page, offset: end }, before, pages)
+  return { pages, index: from.page, start: from.offset, end: to.page === from.page ? to.offset : from.offset }
 }
 
 interface MemoButtonProps extends ComponentProps<'button'> {

@@ -1,3 +1,4 @@
+import type { MemoEdit } from '../../../../shared/memo'
 import { pinnedSession, renamed, sessionWithMemo } from '../../../../shared/records/changes'
 import { applySessionLabels, type SessionLabelChange } from '../../../../shared/records/labels'
 import { findSession, findWorkspace, withNewSession, withSession } from '../../../../shared/records/lists'
@@ -101,15 +102,17 @@ export async function handleSetSessionLabels(
   return true
 }
 
-/** Answers false when the session is gone. */
+/** What others have written meanwhile is in the model afterwards, too. */
 export async function handleUpdateSessionMemo(
   workspaceId: string,
   sessionId: string,
-  [memo = '', ...morePages]: readonly string[],
-): Promise<boolean> {
-  const isStored = await window.api.updateSessionMemo(workspaceId, sessionId, memo, morePages)
-  if (isStored) changeSession(sessionId, session => sessionWithMemo(session, memo, morePages))
-  return isStored
+  { base, mine }: MemoEdit,
+): Promise<void> {
+  const [first = '', ...others] = mine
+  const stored = await window.api.updateSessionMemo(workspaceId, sessionId, first, others, [...base])
+  if (!stored) return
+  const [memo = '', ...morePages] = stored === true ? mine : stored
+  changeSession(sessionId, session => sessionWithMemo(session, memo, morePages))
 }
 
 export function handleClearSession(sessionId: string): void {
