@@ -25,7 +25,7 @@ test.each([
   ['the Mac was started anew', judge(['one'], WRITTEN), 'adopt-revision'],
   ['it has what is written here', judge(['one, mine'], WRITTEN), 'adopt-revision'],
   ['in the middle of a word', judge(['two'], { ...WRITTEN, isComposing: true }), 'ignore'],
-  ['both wrote', judge(['two'], WRITTEN), 'conflict'],
+  ['both wrote, which is settled in saving', judge(['two'], WRITTEN), 'ignore'],
   ['what was saved is gone', judge(['two'], SAVED_LATELY), 'conflict'],
   ['another page has changed', judge(['one', 'two'], SAVED_LATELY), 'apply'],
   ['the person reads along in the text', judge(['two'], { isFocused: true }), 'ignore'],
@@ -42,7 +42,9 @@ test.each([
   ['typed words are gone', [LONG], [`${LONG} today`], [LONG], false],
   ['a deleted word is back', [LONG], [LONG.replace('partial ', '')], [LONG], false],
   ['it stays deleted', [LONG], [LONG.replace('partial ', '')], [LONG.replace('partial ', '!')], true],
-  ['a new page is there', ['a'], ['a', ''], ['b', 'c'], true],
+  ['a new page is there', ['a'], ['a', ''], ['a b', 'c'], true],
+  ['they are on another page', ['a', 'b'], ['a', 'b c'], ['b c d'], true],
+  ['the Mac wrote beside them', [LONG], [`${LONG} today`], [`${LONG} now, or today`], true],
   ['a deleted page is back', ['a', 'b'], ['a'], ['a', 'b'], false],
 ])('%s', (_, base, mine, remote, survives) => {
   expect(memoWriteSurvives({ base, mine }, remote)).toBe(survives)

@@ -39,13 +39,13 @@ export default function PhoneMemoPanel({ sessionId, name, canWrite, onClose }: P
   }, [memo])
 
   const state = useStore(memo.state)
-  const { pages, hidden, conflict } = state
+  const { pages, hidden } = state
   const setPage = (page: number) => memo.state.setState({ page })
   const [isEditing, setIsEditing] = useState(false)
   const page = Math.min(state.page, Math.max((pages?.length ?? 1) - 1, 0))
   const text = pages?.[page] ?? ''
   const isHidden = hidden[page] === true
-  const isWritable = canWrite && pages !== null && !isHidden && !conflict
+  const isWritable = canWrite && pages !== null && !isHidden
   const isBox = isWritable && (isEditing || text === '')
   const beginAtEnd = useEffectEvent(() => {
     box.current!.focus()
@@ -162,6 +162,12 @@ function Reading({ text, hasFailed }: { text: string | null; hasFailed: boolean 
   )
 }
 
+/** What one side wrote at the places in question. */
+function Passages({ texts }: { texts: string[] }) {
+  const written = texts.filter(text => text !== '')
+  return <blockquote>{written.length > 0 ? written.join('\n…\n') : <i>Nothing</i>}</blockquote>
+}
+
 const DELETE_CONFIRM_MS = 3000
 
 interface MemoToolsProps {
@@ -198,8 +204,14 @@ function MemoTools({ state, isHidden, hasWords, onAdd, onDelete, memo }: MemoToo
               ? `The ${computerWord} saved over your last change.`
               : `Changed on the ${computerWord} while you were writing.`}
           </p>
-          <Button onClick={() => memo.loadMacs()}>Load {computerWord}'s</Button>
-          <Button onClick={() => memo.keepMine()}>Keep mine</Button>
+          <div>
+            <Passages texts={conflict.places.map(({ theirs }) => theirs)} />
+            <Button onClick={() => memo.loadMacs()}>Load {computerWord}'s</Button>
+          </div>
+          <div>
+            <Passages texts={conflict.places.map(({ mine }) => mine)} />
+            <Button onClick={() => memo.keepMine()}>Keep mine</Button>
+          </div>
         </div>
       )}
       {isHidden && (

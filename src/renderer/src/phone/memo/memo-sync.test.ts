@@ -68,7 +68,7 @@ test('writing is saved in one go, and what the Mac writes later is shown', async
 
 test.each([
   ['Load Mac’s', (memo: MemoSync) => memo.loadMacs(), 'theirs'],
-  ['Keep mine', (memo: MemoSync) => memo.keepMine(), 'mine'],
+  ['Keep mine', (memo: MemoSync) => memo.keepMine(), 'mine, too'],
 ])('both wrote: the person decides with “%s”', async (_, decide, left) => {
   const { mac, open, writeOnMac } = start(['a'])
   const { memo, now } = open()
@@ -77,9 +77,40 @@ test.each([
   writeOnMac('theirs')
   await pass(800)
   expect([now().conflict?.reason, now().pages, mac.pages]).toEqual(['changed', ['mine'], ['theirs']])
+  // Nobody is stopped in the middle of a word.
+  memo.write(['mine, too'])
   decide(memo)
   await pass(0)
   expect([now().pages, mac.pages, now().conflict]).toEqual([[left], [left], null])
+})
+
+test('both wrote, at different places: nobody is asked', async () => {
+  const { mac, open, writeOnMac } = start(['one', 'two'])
+  const { memo, now } = open()
+  await pass(0)
+  memo.write(['one', 'two, mine'])
+  writeOnMac('theirs, one', 'two')
+  await pass(800)
+  expect([now().saveState, mac.pages]).toEqual(['saved', ['theirs, one', 'two, mine']])
+  await pass(2000)
+  expect([now().pages, now().conflict]).toEqual([['theirs, one', 'two, mine'], null])
+})
+
+test('what the Mac deleted of the last save can be put back, and nothing else changes', async () => {
+  const { mac, open, writeOnMac } = start(['one'])
+  const { memo, now } = open()
+  await pass(0)
+  memo.write(['one, mine'])
+  await pass(800)
+  writeOnMac('one', 'new')
+  await pass(2000)
+  expect(now().conflict).toMatchObject({
+    reason: 'overwritten',
+    places: [{ mine: 'one, mine', theirs: 'one' }],
+  })
+  memo.keepMine()
+  await pass(0)
+  expect(mac.pages).toEqual(['one, mine', 'new'])
 })
 
 test('closing waits for the save', async () => {
@@ -151,6 +182,30 @@ test('a save whose answer is lost is no conflict', async () => {
   memo.write(['b'])
   await pass(3000)
   expect([now().saveState, now().conflict, mac.saves, kept()]).toEqual(['saved', null, 1, null])
+})
+
+test('what was saved unanswered stands once, whatever both wrote since', async () => {
+  const { mac, open, writeOnMac } = start(['a'])
+  const { memo } = open()
+  await pass(0)
+  mac.answersLost = 1
+  memo.write(['a', 'on the wa'])
+  await pass(800)
+  writeOnMac('a', 'on the wa', 'theirs')
+  memo.write(['a', 'on the way'])
+  await pass(800)
+  expect(mac.pages).toEqual(['a', 'on the way', 'theirs'])
+})
+
+test('whoever writes without a pause is saved', async () => {
+  const { mac, open } = start([''])
+  const { memo } = open()
+  await pass(0)
+  for (let written = 1; written <= 5; written++) {
+    memo.write(['x'.repeat(written)])
+    await pass(500)
+  }
+  expect(mac.pages).toEqual(['xxxx'])
 })
 
 test('a Mac that was started anew is no conflict', async () => {

@@ -1,18 +1,32 @@
 import { createStore } from 'zustand/vanilla'
+import { followPlace, isSameMemo, type MemoEdit, memoDifferences, mergeMemos } from '../../../../shared/memo'
 import type { PhoneMemoSaved, PhoneMemoView } from '../../../../shared/phone/memo'
 import { computerWord } from '../../ui/mac'
 import { PhoneApiError } from '../requests/client'
-import { judgeMemoPull, type MemoWrite, memoPagesShown, textOfPages } from './judge'
+import { judgeMemoPull, memoPagesShown, memoWriteSurvives, textOfPages } from './judge'
+import { type MaskedPages, mergeWithMacs } from './merge'
 
 const PULL_MS = 2000
 const PULL_STALE_MS = 10_000
 const SAVE_DEBOUNCE_MS = 800
+/** For whoever writes without a pause. */
+const LONGEST_UNSAVED_MS = 2000
 /** So long a press on Close waits for the Mac. What isn't saved by then is sent once it answers. */
 const CLOSE_PATIENCE_MS = 400
 const NO_ANSWER = `The ${computerWord} did not answer.`
 
-export interface MemoConflict extends PhoneMemoView {
+/** Both wrote at the same place. */
+export interface MemoConflict {
   reason: 'changed' | 'overwritten'
+  /** The whole memo, with what was written here at that place. */
+  mine: MaskedPages
+  /** The same with what the Mac has there. */
+  macs: MaskedPages
+  /** What the two have there. */
+  places: ReturnType<typeof memoDifferences>
+  onMac: PhoneMemoView
+  /** What the two are made of. */
+  edits: { mine: MemoEdit; macs: MemoEdit }
 }
 
 export interface MemoState {
@@ -25,7 +39,6 @@ export interface MemoState {
   saveState: 'idle' | 'saving' | 'saved' | 'failed'
   /** Why it isn't saved. */
   saveError: string | null
-  /** What the Mac has in place of what was written here. */
   conflict: MemoConflict | null
   hasReadFailed: boolean
 }
@@ -67,7 +80,9 @@ export class MemoSync {
   }))
   private revision = ''
   private saved: string | null = null
-  private lastWrite: MemoWrite | null = null
+  private lastWrite: MemoEdit | null = null
+  /** Pages that the Mac may have got, since its answers were lost. */
+  private unanswered: string[][] = []
   /** Grows whenever a reading that is under way may show less than is known. */
   private generation = 0
   private pullSequence = 0
@@ -76,6 +91,7 @@ export class MemoSync {
   private view: MemoView | null = null
   private closeTimer: ReturnType<typeof setTimeout> | undefined
   private saveTimer: ReturnType<typeof setTimeout> | undefined
+  private unsavedSince: number | null = null
   private pullTimer: ReturnType<typeof setInterval> | undefined
 
   constructor(private readonly deps: MemoDependencies) {
@@ -137,7 +153,8 @@ export class MemoSync {
       this.show(reply)
       this.state.setState({ hasReadFailed: false, saveState: 'idle', saveError: null })
     } else if (verdict === 'conflict') {
-      this.clash(reply, shown === this.saved ? 'overwritten' : 'changed')
+      const pages = this.state.getState().pages!
+      this.clash(reply, 'overwritten', { mine: this.lastWrite!, macs: { base: pages, mine: pages } })
     } else if (verdict === 'adopt-revision') this.adopt(reply, shown)
     // The Mac answers again, and lacks what was written meanwhile.
     const waits = saveState === 'failed' ? saveError === NO_ANSWER : saveState === 'idle'
@@ -152,6 +169,7 @@ export class MemoSync {
     }
     this.revision = reply.revision
     this.saved = remote
+    this.unanswered = []
     this.keep()
     const isSaved = remote === shown && this.state.getState().saveState === 'failed'
     if (isSaved) this.state.setState({ saveState: 'saved', saveError: null })
@@ -162,25 +180,51 @@ export class MemoSync {
     this.revision = revision
     this.saved = textOfPages(shown)
     this.lastWrite = null
+    this.unanswered = []
+    this.turnTo(shown)
     this.state.setState({ pages: shown, hidden: shown.map((_, page) => hidden[page] === true) })
     this.keep()
   }
 
-  private clash({ pages, hidden, revision }: PhoneMemoView, reason: MemoConflict['reason']): void {
+  /** The page that is shown is followed by its text. */
+  private turnTo(pages: readonly string[]): void {
+    const { pages: before, page } = this.state.getState()
+    if (before?.[page] === undefined) return
+    this.state.setState({ page: followPlace({ page, offset: 0 }, before, pages).page })
+  }
+
+  private clash(onMac: PhoneMemoView, reason: MemoConflict['reason'], edits: MemoConflict['edits']): void {
     this.clearSaveTimer()
     this.stayOpen()
-    const conflict = { pages, hidden, revision, reason }
-    this.state.setState({ conflict, saveState: 'failed', saveError: null })
+    const mine = mergeWithMacs(edits.mine, onMac, 'mine')
+    const macs = mergeWithMacs(edits.macs, onMac, 'theirs')
+    const places = memoDifferences(mine.pages, macs.pages)
+    this.state.setState({
+      conflict: { reason, mine, macs, places, onMac, edits },
+      saveState: 'failed',
+      saveError: null,
+    })
   }
 
   /** The person wrote, added or deleted a page. */
   write(pages: string[], hidden = this.state.getState().hidden): void {
+    const { pages: before, conflict } = this.state.getState()
     this.state.setState({ pages, hidden })
     this.keep()
-    if (this.state.getState().conflict) return
+    if (conflict) {
+      const { onMac, reason, edits } = conflict
+      const writeOn = ({ base, mine }: MemoEdit) => ({
+        base,
+        mine: mergeMemos({ base: before!, mine: pages }, mine).pages,
+      })
+      this.clash(onMac, reason, { mine: writeOn(edits.mine), macs: writeOn(edits.macs) })
+      return
+    }
     this.state.setState({ saveState: this.isSaving ? 'saving' : 'idle', saveError: null })
-    this.clearSaveTimer()
-    this.saveTimer = setTimeout(() => void this.save(), SAVE_DEBOUNCE_MS)
+    this.unsavedSince ??= Date.now()
+    const left = this.unsavedSince + LONGEST_UNSAVED_MS - Date.now()
+    clearTimeout(this.saveTimer)
+    this.saveTimer = setTimeout(() => void this.save(), Math.min(SAVE_DEBOUNCE_MS, left))
   }
 
   async save(isLeaving = false): Promise<void> {
@@ -194,34 +238,61 @@ export class MemoSync {
       return
     }
     this.isSaving = true
-    const base = this.saved
     this.state.setState({ saveState: 'saving', saveError: null })
     try {
-      const answer = await this.deps.save(pages, this.revision, isLeaving)
+      const refused = await this.send(pages, isLeaving)
       this.isSaving = false
-      this.generation++
-      if (answer.status === 'memo_changed') {
-        const onMac = textOfPages(memoPagesShown(answer.pages))
-        if (onMac === base) {
-          // Nobody wrote there: the Mac was only started anew, which gives the same pages another revision.
-          this.revision = answer.revision
-          return this.save(isLeaving)
-        }
-        // It may have what was written here, from a save whose answer got lost.
-        if (onMac !== text) return this.clash(answer, 'changed')
-      } else if (answer.status !== 'saved') return this.fail(answer.message ?? NO_ANSWER)
-      this.revision = answer.revision
-      this.saved = text
-      this.lastWrite = base === null ? null : { base: JSON.parse(base), mine: pages }
+      if (refused?.status === 'memo_changed') {
+        const edit = this.editOn(refused)
+        return this.clash(refused, 'changed', { mine: edit, macs: edit })
+      }
+      if (refused) return this.fail(refused.message ?? NO_ANSWER)
     } catch (error) {
       this.isSaving = false
-      return this.fail(saveProblem(error))
+      const saveError = saveProblem(error)
+      if (saveError === NO_ANSWER) this.unanswered.push(pages)
+      return this.fail(saveError)
     }
     this.keep()
     // The person went on writing.
     if (this.shown() !== text) return this.save()
     this.state.setState({ saveState: 'saved' })
     this.closeIfAsked()
+  }
+
+  /** Where others have written on the Mac, the pages go there with that. Answers what was refused. */
+  private async send(
+    pages: string[],
+    isLeaving: boolean,
+  ): Promise<Exclude<PhoneMemoSaved, { status: 'saved' }> | null> {
+    let before: readonly string[] = JSON.parse(this.saved!)
+    let sent: readonly string[] = pages
+    let answer = await this.deps.save(pages, this.revision, isLeaving)
+    while (answer.status === 'memo_changed') {
+      this.generation++
+      before = memoPagesShown(answer.pages)
+      const merged = mergeWithMacs({ ...this.editOn(answer), mine: pages }, answer)
+      if (merged.hasClash) return answer
+      sent = merged.pages
+      answer = isSameMemo(sent, before)
+        ? { status: 'saved', revision: answer.revision }
+        : await this.deps.save(merged.pages, answer.revision, isLeaving)
+    }
+    this.generation++
+    if (answer.status !== 'saved') return answer
+    this.saved = textOfPages(pages)
+    // What others wrote comes with the next reading. Until then, no save may take it away.
+    this.revision = isSameMemo(sent, pages) ? answer.revision : ''
+    this.lastWrite = { base: before, mine: sent }
+    this.unanswered = []
+    return null
+  }
+
+  /** What was written here since the Mac got the last of it. */
+  private editOn({ pages }: PhoneMemoView): MemoEdit {
+    const saved: string[] = JSON.parse(this.saved!)
+    const hasArrived = (mine: string[]) => memoWriteSurvives({ base: saved, mine }, memoPagesShown(pages))
+    return { base: this.unanswered.findLast(hasArrived) ?? saved, mine: this.state.getState().pages! }
   }
 
   private fail(saveError: string): void {
@@ -241,24 +312,22 @@ export class MemoSync {
     }
   }
 
-  /** What was written here goes. */
   loadMacs(): void {
     const { conflict } = this.state.getState()
-    if (!conflict) return
-    this.generation++
-    this.show(conflict)
-    this.state.setState({ conflict: null, saveState: 'saved' })
+    if (conflict) this.settle(conflict, conflict.macs)
   }
 
-  /** What was written here takes the place of what the Mac has. */
   keepMine(): void {
     const { conflict } = this.state.getState()
-    if (!conflict) return
+    if (conflict) this.settle(conflict, conflict.mine)
+  }
+
+  private settle({ onMac }: MemoConflict, { pages, hidden }: MaskedPages): void {
     this.generation++
-    this.revision = conflict.revision
-    this.saved = textOfPages(memoPagesShown(conflict.pages))
-    this.lastWrite = null
-    this.state.setState({ conflict: null })
+    this.show(onMac)
+    this.turnTo(pages)
+    this.state.setState({ pages, hidden, conflict: null, saveState: 'saved' })
+    this.keep()
     void this.save()
   }
 
@@ -288,6 +357,7 @@ export class MemoSync {
   private clearSaveTimer(): void {
     clearTimeout(this.saveTimer)
     this.saveTimer = undefined
+    this.unsavedSince = null
   }
 }
 
