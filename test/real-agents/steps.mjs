@@ -9,6 +9,9 @@ const count = (texts, text) => texts.filter(one => one.trim() === text.trim()).l
 /** Texts that programs take for something else when they are merely typed. */
 const TEXTS = [
   '/srv is full, what now?',
+  // They look like commands, and like the beginning of others.
+  '/users',
+  '/un',
   'Delete this word and jump to the next one',
   '# One heading\n\n- and a point\n- and another',
   'It ends in a backslash \\',

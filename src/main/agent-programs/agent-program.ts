@@ -32,10 +32,10 @@ export interface AgentProgram {
    */
   queueKey?(screen: TerminalScreen, title: string | undefined): string | null | undefined
   /**
-   * What is typed right before Enter where that would otherwise not send the text in the input box; empty where it would.
-   * `queues`: its `queueKey` is pressed in place of Enter.
+   * What is typed right before Enter, one after another, where that would otherwise not send the text in the input box; none where
+   * it would. `queues`: its `queueKey` is pressed in place of Enter.
    */
-  keysBeforeEnter?(screen: TerminalScreen, queues: boolean): string
+  keysBeforeEnter?(screen: TerminalScreen, queues: boolean): readonly string[]
   /** Of a text with several lines, only the first one is read. */
   readsFirstLine?: true
   /** The messages to it that its screen shows, the latest one last. There may be other texts among them. */

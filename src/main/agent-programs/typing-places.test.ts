@@ -72,7 +72,7 @@ test.each<[what: string, above: string[], word: string, queues: boolean, keys: s
   ['a message already', [NOTICE], ' /home', false, ''],
 ])('Codex gets a word that is %s', async (_, above, word, queues, keys) => {
   const screen = await terminalScreen([...above, '', `› ${word}\x1b7`, '', '  gpt-5\x1b8'].join('\r\n'))
-  expect(AGENT_PROGRAMS.codex.keysBeforeEnter!(screen, queues)).toBe(keys)
+  expect(AGENT_PROGRAMS.codex.keysBeforeEnter!(screen, queues).join('')).toBe(keys)
 })
 
 test.each<[what: string, above: string[], word: string, isMeant: boolean]>([
@@ -81,12 +81,21 @@ test.each<[what: string, above: string[], word: string, isMeant: boolean]>([
   ['the beginning of one', ['  ❯ /clear (new, reset)  Begins anew'], '/cl', false],
   ['in no name', ['    /theme  Has a home'], '/home', false],
   ['in nothing', ['  No commands match "/users"'], '/users', false],
-  ['the beginning of a path in a former version, which lists nothing there', ['● Done.'], '/usr', true],
   ['a message already', ['● Done.'], ' /home', true],
 ])('Claude Code gets a word that is %s', async (_, above, word, isMeant) => {
   const rows = ['● Done.', '', ...above, RULE, `❯ ${word}\x1b7`, RULE, '  ? for shortcuts\x1b8']
   const keys = AGENT_PROGRAMS.claude.keysBeforeEnter!(await terminalScreen(rows.join('\r\n')), false)
-  expect(keys).toBe(isMeant ? '' : '\x1b[H\x1b[200~ \x1b[201~')
+  expect(keys).toEqual(isMeant ? [] : ['\x1b[H', '\x1b[200~ \x1b[201~'])
+})
+
+test.each([
+  ['/clear', ['  /clear (new)  Begins anew', '  /compact  Sums up'], true],
+  ['/new', ['  /clear (new)  Begins anew', '  /compact  Sums up'], true],
+  ['/users', ['  /status  Shows what it uses'], false],
+  ['/clear', [], true],
+])('a former Claude Code gets %s below whose box stands %j', async (word, below, isMeant) => {
+  const screen = await terminalScreen(['● Done.', '', RULE, `❯ ${word}`, RULE, ...below].join('\r\n'))
+  expect(AGENT_PROGRAMS.claude.keysBeforeEnter!(screen, false).length === 0).toBe(isMeant)
 })
 
 const piecesOf = (

@@ -164,21 +164,26 @@ export class TypedText {
     await keyboard.settleAfterEscape(this.terminalId)
     if (await this.isCovered()) return false
     if (this.typist.allowed?.() === false) throw revoked()
-    const first = this.keysBeforeEnter()
-    keyboard.write(this.terminalId, first || this.sendKey())
-    if (first === '') return true
-    const end = performance.now() + UNREAD_MS * this.pace
-    while (this.keysBeforeEnter() !== '') {
-      if (performance.now() > end) return false
-      await sleep(TEXT_POLL_MS * this.pace)
-      await this.tools.mirror.flush(this.terminalId)
+    const [first, ...more] = this.keysBeforeEnter()
+    keyboard.write(this.terminalId, first ?? this.sendKey())
+    if (first === undefined) return true
+    for (const key of more) {
+      await sleep(SUBMIT_DELAY_BASE_MS * this.pace)
+      if (await this.isCovered()) return false
+      keyboard.write(this.terminalId, key)
     }
+    const end = performance.now() + UNREAD_MS * this.pace
+    do {
+      if (performance.now() > end) return false
+      await sleep(SUBMIT_DELAY_BASE_MS * this.pace)
+      await this.tools.mirror.flush(this.terminalId)
+    } while (this.keysBeforeEnter().length > 0)
     return this.enter()
   }
 
-  private keysBeforeEnter(): string {
+  private keysBeforeEnter(): readonly string[] {
     const { agent } = this.front
-    if (!agent || this.typist.force) return ''
+    if (!agent || this.typist.force) return []
     return this.tools.mirror.keysBeforeEnter(this.terminalId, agent, this.sendKey() !== ENTER)
   }
 
@@ -306,7 +311,7 @@ export class TypedText {
         // An agent that has ended leaves its box behind.
         if (!(await this.isReading())) return mayEnd ? 'sent' : 'unknown'
         // The agent has said that it doesn't take it so.
-        if (this.keysBeforeEnter() !== '') return 'stays'
+        if (this.keysBeforeEnter().length > 0) return 'stays'
         looksWithout = 0
         isAgentThere = mayEnd
         if (mirror.outputCount(terminalId) !== printedBefore) reactedAt ??= Date.now()

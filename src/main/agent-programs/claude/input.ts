@@ -22,10 +22,12 @@ const STARTS_ANOTHER = /^❯\s+describe a task for a new session/
 
 const WORD_IN_BOX = /^❯\s(\/\S+)\s*$/
 const LISTED_COMMAND = /^ {2}[❯ ] \/\S|^ {2}No commands match /
-/** With its other names in brackets. */
-const MARKED_COMMAND = /^ {2}❯ (\/\S+)(?: \(([^)]+)\))?\s/
+const MARKED_COMMAND = /^ {2}❯ /
+const COMMAND_BELOW = /^ {2}\/\S/
+/** The other ones stand in brackets. */
+const COMMAND_NAMES = /(\/\S+)(?: \(([^)]+)\))?\s/
 /** To the beginning of the text, and a blank there. */
-const MAKE_MESSAGE = `\x1b[H${encodePaste(' ')}`
+const MAKE_MESSAGE = ['\x1b[H', encodePaste(' ')]
 
 /** The cursor is always hidden, but its place is where the program takes keys. */
 export function hasCursorInClaudeBox(screen: TerminalScreen, isTelling = false): boolean | null {
@@ -60,18 +62,21 @@ function endsInBox(rows: readonly string[]): boolean {
 }
 
 /**
- * Above the box, Claude Code lists the commands that a word with a slash looks like, and Enter takes the marked one (seen in 2.1.358).
- * Only a command's own names are meant for that. What it can't place would be lost.
+ * Claude Code lists the commands that a word with a slash looks like, and Enter takes the marked one. Only a command's own names are
+ * meant for that. What it can't place would be lost.
  */
-export function claudeKeysBeforeEnter(screen: TerminalScreen): string {
+export function claudeKeysBeforeEnter(screen: TerminalScreen): readonly string[] {
   const rows = screen.shown().map(line => line.text())
-  const box = screen.cursorRow()
-  const word = WORD_IN_BOX.exec(rows[box] ?? '')?.[1]
-  if (!word || !isInputBoxRule(rows[box - 1]?.trim() ?? '')) return ''
-  const list = paragraphsOf(rows.slice(0, box - 1)).at(-1) ?? []
-  const [, name, others = ''] = list.map(row => MARKED_COMMAND.exec(row)).find(Boolean) ?? []
+  const [bottom = 0, top = 0] = lowestRules(rows)
+  const word = bottom === top + 2 && WORD_IN_BOX.exec(rows[top + 1]!)?.[1]
+  if (!word) return []
+  const above = (paragraphsOf(rows.slice(0, top)).at(-1) ?? []).filter(row => LISTED_COMMAND.test(row))
+  // Former versions list them below, and mark the first one by its colour (seen in 2.0.77).
+  const below = rows.slice(bottom + 1).filter(row => COMMAND_BELOW.test(row))
+  const marked = above.find(row => MARKED_COMMAND.test(row)) ?? (above.length === 0 ? below[0] : undefined)
+  const [, name, others = ''] = COMMAND_NAMES.exec(marked ?? '') ?? []
   const isOwnName = name === word || others.split(', ').includes(word.slice(1))
-  return !isOwnName && list.some(row => LISTED_COMMAND.test(row)) ? MAKE_MESSAGE : ''
+  return !isOwnName && above.length + below.length > 0 ? MAKE_MESSAGE : []
 }
 
 /** Pastes, since keys would be commands in vim mode. */

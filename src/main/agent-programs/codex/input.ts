@@ -27,7 +27,7 @@ const WRITES_ANSWER = /\besc to interrupt\b/
 const QUEUE_KEY = '\t'
 
 /** To the beginning of a row, and a blank there: what follows is no command then. */
-const MAKE_MESSAGE = '\x01 '
+const MAKE_MESSAGE = ['\x01 ']
 
 /** Stands behind the first row of a text whose beginning has no room in the composer. */
 const MORE_ABOVE = /\s↑\s*$/
@@ -98,17 +98,17 @@ export function codexPieces(text: string): TextPiece[] {
  * Codex lists the commands that begin with a word, and Enter takes the marked one. What can be none stays in the composer, with a
  * notice above it, and is lost from its queue (seen in 0.177.4).
  */
-export function codexKeysBeforeEnter(screen: TerminalScreen, queues: boolean): string {
+export function codexKeysBeforeEnter(screen: TerminalScreen, queues: boolean): readonly string[] {
   const lines = screen.shown()
   const row = rowWithCursor(screen, lines)
   const word = row && COMMAND.exec(row.text(TEXT_COLUMN).trimEnd())?.[0]
-  if (!word) return ''
+  if (!word) return []
   const above = lines.slice(0, lines.indexOf(row)).map(line => line.text())
   const last = paragraphsOf(above).at(-1) ?? []
   const isRefused = collapseSpaces(last.join(' ')).includes(`• Unrecognized command '${word}'`)
   const isMarked = last.some(row => row.startsWith(`${CODEX_PROMPT_GLYPH} ${word} `))
   const isOther = !isMarked && (queues || last.some(row => LISTED_COMMAND.test(row)))
-  return isRefused || isOther ? MAKE_MESSAGE : ''
+  return isRefused || isOther ? MAKE_MESSAGE : []
 }
 
 function isCommand(text: string): boolean {

@@ -85,15 +85,15 @@ export function opencodePieces(text: string): TextPiece[] {
  * With a list open, Enter takes what is marked there: the first row after each letter, which is what looks most alike. Only a
  * command's own name is meant for that. A blank closes the list.
  */
-export function opencodeKeysBeforeEnter(screen: TerminalScreen): string {
+export function opencodeKeysBeforeEnter(screen: TerminalScreen): readonly string[] {
   const lines = screen.shown()
   const composer = findComposer(lines)
-  if (!composer || composer.listTop === composer.top) return ''
+  if (!composer || composer.listTop === composer.top) return []
   const typed = readOpencodeInput(screen)!.typed
   const marked = lines[composer.listTop]!.text(composer.left, composer.right - 1)
     .trim()
     .split(' ', 1)[0]
-  return marked === typed || marked === ALIASES[typed] ? '' : ' '
+  return marked === typed || marked === ALIASES[typed] ? [] : [' ']
 }
 
 /** The composer is a panel that a half-block row closes; notices and questions stand in panels without that row. */

@@ -88,8 +88,8 @@ export abstract class ScreenReaders {
   }
 
   /** As `AgentProgram.keysBeforeEnter`. */
-  keysBeforeEnter(id: string, agent: AgentKind, queues: boolean): string {
-    return this.readAgent(id, screen => AGENT_PROGRAMS[agent].keysBeforeEnter?.(screen, queues) ?? '', '')
+  keysBeforeEnter(id: string, agent: AgentKind, queues: boolean): readonly string[] {
+    return this.readAgent(id, screen => AGENT_PROGRAMS[agent].keysBeforeEnter?.(screen, queues) ?? [], [])
   }
 
   /** As `openedTitle`. Dialogs stand over a side column, too. */
