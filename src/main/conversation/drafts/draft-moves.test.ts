@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../../test/eventually'
 import { startChats } from '../test-chat'
@@ -80,4 +81,27 @@ test('a draft is taken with its last letters, also from an agent that is slow to
   await eventually(() => expect(mirror.screen(id).join()).toContain('Mend'))
   host.writeInput(id, ' it')
   expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend it' })
+})
+
+test('no draft is lost to an agent that does not react for a while', async () => {
+  const { chats, open, host, mirror } = startChats()
+  const { id } = await open(
+    'claude',
+    `process.on('SIGUSR2', () => { for (const end = Date.now() + 2500; Date.now() < end; ); })`,
+  )
+  const { pid } = await host.foregroundAgent(id)
+  const box = () => mirror.inputBox(id)?.typed
+  host.writeInput(id, 'Mend it')
+  await eventually(() => expect(box()).toBe('Mend it'))
+  process.kill(pid!, 'SIGUSR2')
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend it' })
+  await eventually(() => expect(box()).toBe(''))
+
+  host.writeInput(id, 'Mend')
+  await eventually(() => expect(box()).toBe('Mend'))
+  process.kill(pid!, 'SIGUSR2')
+  await sleep(100)
+  host.writeInput(id, ' it')
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'left', reason: 'kept' })
+  await eventually(() => expect(box()).toBe('Mend it'))
 })

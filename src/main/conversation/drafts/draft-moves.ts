@@ -148,7 +148,7 @@ export class DraftMoves {
   ): Promise<TakeDraftResult> {
     if (!this.agents.isRunning(sessionId) || this.agents.isAway(sessionId)) return { status: 'empty' }
     // Letters that aren't read with the others would be deleted with them.
-    await this.waitUntil(async () => this.agents.isTypingDrawn(sessionId))
+    const isDrawn = await this.waitUntil(async () => this.agents.isTypingDrawn(sessionId))
     // What has ended left its box behind, and the keys would go to the shell.
     const { agent } = await this.agents.inFront(sessionId)
     if (!agent) return { status: 'empty' }
@@ -164,10 +164,11 @@ export class DraftMoves {
       const isCut = box.clipped || (box.typedRows ?? 0) > 1
       return { status: 'left', reason: isCut ? 'several_lines' : 'kept' }
     }
-    if (!mayType(sender)) return { status: 'left', reason: 'kept' }
+    if (!isDrawn || !mayType(sender)) return { status: 'left', reason: 'kept' }
     const rounds = holdsReturned ? Math.max(RETURNED_CLEAR_ROUNDS, mostRows(text)) : 1
-    const isEmpty = await this.empty(sessionId, rounds)
-    if (!isEmpty) return { status: 'left', reason: 'not_cleared' }
+    // An agent that doesn't react now reads the keys later, and the text goes then.
+    if (!(await this.clear(sessionId, rounds))) return { status: 'left', reason: 'not_cleared' }
+    await this.waitUntil(() => this.isEmpty(sessionId))
     // The person goes on behind it.
     return { status: 'moved', text: box.endsInSpace && !holdsReturned ? `${text} ` : text }
   }
@@ -186,21 +187,23 @@ export class DraftMoves {
       }
       const refusal = await lookAgain()
       if (refusal?.reason !== 'input_busy' || refusal.draft !== expected || !mayType(sender)) return refusal
-      if (await this.empty(sessionId)) return lookAgain()
+      const isEmpty = (await this.clear(sessionId)) && (await this.waitUntil(() => this.isEmpty(sessionId)))
+      if (isEmpty) return lookAgain()
       return reject('input_busy', 'The terminal input line did not empty. Clear it in the terminal.')
     })
   }
 
-  /** Answers whether the input box is empty in the end. */
-  private async empty(sessionId: string, rounds = 1): Promise<boolean> {
-    for (let round = 0; round < rounds; round++) {
-      if (round > 0 && (await this.isEmpty(sessionId))) return true
+  /** Presses the keys that empty the input box. False when none could be pressed. */
+  private async clear(sessionId: string, rounds = 1): Promise<boolean> {
+    if (await this.agents.press(sessionId, CLEAR_ROW)) return false
+    for (let round = 1; round < rounds; round++) {
+      await sleep(DRAW_POLL_MS)
+      if (await this.isEmpty(sessionId)) break
       // Joins the emptied row to the one above it.
-      if (round > 0 && (await this.agents.press(sessionId, BACKSPACE))) return false
-      if (await this.agents.press(sessionId, CLEAR_ROW)) return false
-      if (rounds > 1) await sleep(DRAW_POLL_MS)
+      if (await this.agents.press(sessionId, BACKSPACE)) break
+      if (await this.agents.press(sessionId, CLEAR_ROW)) break
     }
-    return this.waitUntil(() => this.isEmpty(sessionId))
+    return true
   }
 
   /** Programs take a moment to draw what was typed. False when it takes too long. */
