@@ -47,6 +47,9 @@ beforeAll(async () => {
     },
   })
   page = await app.page()
+  await page.evaluate(async () =>
+    api.saveSettings({ ...(await api.getSettings())!, showSessionStatus: true }),
+  )
 })
 
 afterAll(async () => {
@@ -128,6 +131,11 @@ test('a person does a whole task without the terminal', async () => {
 
   await write('Wait for me')
   await shows('is working')
+  await pressShortcut(page, 'openBoard')
+  await page.waitForSelector(`[data-session-item="${id}"] [data-state="working"]`)
+  // It leads back from there.
+  await press('[aria-label="Session view"] [aria-label="Chat"]')
+  await page.waitForSelector('[data-testid="chat-composer"]:focus')
   await page.keyboard.press('Escape')
   await app.until(async () => (await boxText()) === 'Wait for me', 'the stopped message in the box')
   await page.reload()

@@ -1,6 +1,7 @@
 import { MessageSquare, SquareTerminal } from 'lucide-react'
 import { focusSessionInput } from '../model/session-view/input-focus'
 import { type SessionViewMode, useSessionViewMode } from '../model/session-view/view-modes'
+import { hidePageTab } from '../model/tabs/page-tabs'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import { Segments } from '../ui/choices'
 import styles from './session-view-toggle.module.css'
@@ -19,6 +20,7 @@ export function SessionViewToggle({ sessionId, compact = false, labels = false }
   const hint = useShortcutHint()
   const size = compact ? 12 : 14
   const choose = (next: SessionViewMode) => {
+    hidePageTab()
     switchSessionView(sessionId, next)
     focusSessionInput(sessionId)
   }

@@ -31,9 +31,10 @@ export function reportToMainProcess(): void {
   )
 
   if (!isMainAppWindow) return
-  // Behind a page, nobody sees them.
+  // Behind a page, nobody sees them, but the one beside it.
   follow(
-    model => (model.activePageId === null ? onScreenSessionKey(model) : ''),
+    model =>
+      model.activePageId === null ? onScreenSessionKey(model) : (model.pagePeeks[model.activePageId] ?? ''),
     key => api.setOnScreenSessions(idsIn(key)),
   )
   for (const name of APP_PAGE_TABS_WITH_STATUS) {

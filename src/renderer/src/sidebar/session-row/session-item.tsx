@@ -260,8 +260,10 @@ function SessionName(props: SessionItemProps & { fontSize: number; isRenaming: b
 const PINNED = 'Pinned to the top of All sessions'
 
 function SessionStatus({ sessionId }: { sessionId: string }) {
-  // The last one that was chosen stays active behind a split, where nobody sees what it does.
-  const isActive = useWindow(model => model.splitLayout === null && model.activeSessionId === sessionId)
+  // The last one that was chosen stays active behind a split or a page, where nobody sees what it does.
+  const isActive = useWindow(
+    model => model.splitLayout === null && model.activePageId === null && model.activeSessionId === sessionId,
+  )
   const screen = useSessionScreenStatus(sessionId)
   const reported = useWindow(model => model.sessionStatuses[sessionId])
   const hooks = useWindow(model => model.settings.hooks)
