@@ -4,7 +4,7 @@ import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './application'
-import { edit, pressShortcut } from './keys'
+import { edit, PRIMARY, pressShortcut, pressTogether } from './keys'
 import { newHome, removeHome } from './test-home'
 
 /** What the agent does with a message depends on its first word. */
@@ -155,6 +155,20 @@ test('a person does a whole task without the terminal', async () => {
     async () => (await boxText()) === 'Wait for me no longer than needed',
     'all words in the chat',
   )
+})
+
+test('the keys that enlarge terminals enlarge the text of chats', async () => {
+  const textSize = () => page.$eval('[data-testid="chat-composer"]', box => getComputedStyle(box).fontSize)
+  await page.focus('[data-testid="chat-composer"]')
+  for (const [key, size] of [
+    ['=', '15px'],
+    ['=', '16px'],
+    ['-', '15px'],
+    ['0', '14px'],
+  ] as const) {
+    await pressTogether(page, PRIMARY, key)
+    await app.until(async () => (await textSize()) === size, `text of ${size}`)
+  }
 })
 
 test('a thread has a memo of its own', async () => {

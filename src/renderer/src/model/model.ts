@@ -52,6 +52,8 @@ export interface WindowModel {
   isSidebarOpen: boolean
   sidebarWidth: number
   terminalFontSize: number
+  /** Null while it is the one of the settings. */
+  chatFontSize: number | null
   sessionLinkNotice: string | null
   confirmation: Confirmation | null
 }
@@ -89,9 +91,13 @@ export const useWindow = create<WindowModel>(() => ({
   isSidebarOpen: true,
   sidebarWidth: 256,
   terminalFontSize: 14,
+  chatFontSize: null,
   sessionLinkNotice: null,
   confirmation: null,
 }))
+
+/** The size of the text in this window's chats. */
+export const useChatFontSize = () => useWindow(model => model.chatFontSize ?? model.settings.fontSize)
 
 export const readModel = useWindow.getState
 export const changeModel = useWindow.setState

@@ -1,7 +1,7 @@
 import { threadForkedAt } from '../../../shared/organisation/relations'
 import { parseSessionLink, resolveSessionLink } from '../../../shared/organisation/session-links'
 import { ChatView } from '../chat/view/chat-view'
-import { readModel, useWindow } from '../model/model'
+import { readModel, useChatFontSize, useWindow } from '../model/model'
 import { useSessionRelations } from '../model/pushed/session-relations'
 import { showSessionTerminal } from '../model/session-view/show-session-terminal'
 import { useChatKeys } from './chat-keys'
@@ -14,7 +14,7 @@ interface PeekChatProps {
 
 /** A session's chat beside a page that shows many sessions. */
 export function PeekChat({ sessionId, onGoToSession }: PeekChatProps) {
-  const { fontSize, chat } = useWindow(model => model.settings)
+  const preferences = useWindow(model => model.settings.chat)
   const followLink = (uri: string) => {
     const { sessions } = resolveSessionLink(parseSessionLink(uri) ?? [], readModel().workspaces)
     if (sessions[0]) onGoToSession(sessions[0].session.id)
@@ -27,8 +27,8 @@ export function PeekChat({ sessionId, onGoToSession }: PeekChatProps) {
       inPanel
       isThread={forkedAt !== null}
       forkedAt={forkedAt ?? undefined}
-      fontSize={fontSize}
-      preferences={chat}
+      fontSize={useChatFontSize()}
+      preferences={preferences}
       keys={useChatKeys()}
       onSessionLink={followLink}
       onOpenTerminal={command => {

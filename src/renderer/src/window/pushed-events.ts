@@ -26,8 +26,8 @@ import { closePageTab } from '../model/tabs/page-tabs'
 import { dialogInFront, isCovered } from '../ui/layers/keyboard'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { showToast } from '../ui/notices/toast'
-import { handleTerminalZoom } from './terminal-zoom'
 import { isMainAppWindow, openedFor } from './window-mode'
+import { handleTerminalZoom } from './zoom-keys'
 
 /** Keeps the model in step with what the main process and other surfaces change. */
 export function followPushedEvents(): void {

@@ -5,7 +5,7 @@ import { findSession } from '../../../../shared/records/lists'
 import type { AutocronRun } from '../../../../shared/schedule/jobs'
 import { ChatView } from '../../chat/view/chat-view'
 import { renameSessionById } from '../../model/edits/sessions'
-import { useWindow } from '../../model/model'
+import { useChatFontSize, useWindow } from '../../model/model'
 import { isAgentSession, useAgentPendingVersion } from '../../model/session-view/agent-sessions'
 import { desktopTransport } from '../../session-chat/desktop-transport'
 import { Button } from '../../ui/button'
@@ -37,7 +37,8 @@ export function AutocronChat({ sessionId, ...ways }: AutocronChatProps) {
 function SessionChat({ sessionId, runs, onOpen, onShowSessions }: AutocronChatProps & { sessionId: string }) {
   const session = useWindow(model => findSession(model.workspaces, sessionId)?.session)
   const isKnown = useWindow(model => model.sessionsRestored)
-  const settings = useWindow(model => model.settings)
+  const preferences = useWindow(model => model.settings.chat)
+  const fontSize = useChatFontSize()
   useAgentPendingVersion()
   const goTo = () => onOpen(sessionId)
   if (!session) {
@@ -62,8 +63,8 @@ function SessionChat({ sessionId, runs, onOpen, onShowSessions }: AutocronChatPr
         <ChatView
           sessionId={sessionId}
           transport={desktopTransport}
-          fontSize={settings.fontSize}
-          preferences={settings.chat}
+          fontSize={fontSize}
+          preferences={preferences}
           onSessionLink={uri => onShowSessions(parseSessionLink(uri) ?? [])}
           onRenameSession={renameSessionById}
           onOpenTerminal={command => onOpen(sessionId, { command })}

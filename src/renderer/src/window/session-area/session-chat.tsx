@@ -1,6 +1,6 @@
 import { threadSessionIds } from '../../../../shared/organisation/relations'
 import { renameSessionById } from '../../model/edits/sessions'
-import { useWindow } from '../../model/model'
+import { useChatFontSize, useWindow } from '../../model/model'
 import { useSessionRelations } from '../../model/pushed/session-relations'
 import { isAgentSession, useAgentPendingVersion } from '../../model/session-view/agent-sessions'
 import { SessionChatSlot } from '../../session-chat/session-chat-slot'
@@ -17,7 +17,7 @@ export function SessionChat({ session, visible }: SessionLayerProps) {
       sessionId={session.id}
       visible={visible}
       enabled={isAgentSession(session)}
-      fontSize={settings.fontSize}
+      fontSize={useChatFontSize()}
       preferences={settings.chat}
       onSessionLink={handleSessionLink}
       onRenameSession={renameSessionById}
