@@ -22,7 +22,7 @@ export function CopyButton({ value, label, noticeMs = 1500, children = 'Copy', .
   const outcome = notice && (notice.ok ? 'copied' : 'failed')
   const Icon = outcome === 'copied' ? Check : outcome === 'failed' ? X : Copy
   const color = outcome === 'copied' ? 'var(--success)' : outcome === 'failed' ? 'var(--danger)' : undefined
-  const longest = [children, ...Object.values(OUTCOMES)].reduce((a, b) => (b.length > a.length ? b : a))
+  const longest = children.length > OUTCOMES.copied.length ? children : OUTCOMES.copied
   return (
     <Button
       size="small"
