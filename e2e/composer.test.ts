@@ -78,6 +78,12 @@ test('a message of many lines is written, finds a command, a session and a file,
   await page.keyboard.up('Enter')
   await shows(`Price rounding: ${message.trim()}`)
   expect(await text()).toBe('')
+
+  // Written out, a command needs no choosing.
+  await page.keyboard.type('/pr-review')
+  await part('[role="option"]')
+  await page.keyboard.press('Enter')
+  await shows('Price rounding: /pr-review')
 })
 
 test('drafts stay with their sessions, also over a reload, and a refused message comes back to its own', async () => {

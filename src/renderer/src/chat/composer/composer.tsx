@@ -187,6 +187,9 @@ function SessionComposer(props: ComposerProps) {
     }
     if (choice.kind === 'command') bumpUsage(choice.command.name)
   }
+  /** There is nothing left to choose. */
+  const isWrittenOut = (choice: MenuChoice) =>
+    text.slice(menu!.trigger.start).split(/\s/, 1)[0] === choiceText(choice)
   const toggleDictation = () => {
     if (!canDictate) return
     // Enter and Escape end it there.
@@ -221,7 +224,7 @@ function SessionComposer(props: ComposerProps) {
       else if (key === 'Enter') state.dictation.stop()
       return isEscape || key === 'Enter'
     }
-    if (menu) {
+    if (menu && !(isSend && isWrittenOut(menu.choices[menu.selected]!))) {
       const step = { ArrowDown: 1, ArrowUp: -1 }[key]
       const count = menu.choices.length
       if (step) menu.select((menu.selected + step + count) % count)

@@ -38,6 +38,7 @@ export function rankCommands(
 
 function matchScore(name: string, query: string): number {
   if (query === '') return 1
+  if (name === query) return 4
   if (name.startsWith(query)) return 3
   if (name.split(/[:-]/).some(part => part.startsWith(query))) return 2
   return name.includes(query) ? 1 : 0

@@ -54,6 +54,8 @@ test('commands are ranked by how they match, then by use, then by whose they are
 
   const all = ['prereview', 'pr-review', 'review', 'plug:revert', 'other'].map(name => command(name))
   expect(names(all, slash('REV'))).toEqual(['review', 'plug:revert', 'pr-review', 'prereview'])
+  const longer = command('review-pr', { uses: 9 })
+  expect(names([longer, command('review', { source: 'builtin' })], slash('Review'))[0]).toBe('review')
 
   const used = [
     command('a-builtin', { source: 'builtin' }),
