@@ -163,7 +163,8 @@ test('a start without a browser says why in the log, and by a notification', asy
 
 test('a folder is found, made and chosen with the keyboard alone', async () => {
   const home = newHome()
-  for (const name of ['attic', 'work/notes', 'work/shop']) mkdirSync(join(home, name), { recursive: true })
+  for (const name of ['attic/box', 'work/notes', 'work/shop'])
+    mkdirSync(join(home, name), { recursive: true })
   app = await TestApplication.start({ env: { HOME: home } })
   const page = await app.page()
   const shows = (name: string, role: string, hidden = false) =>
@@ -171,6 +172,8 @@ test('a folder is found, made and chosen with the keyboard alone', async () => {
 
   const chosen = page.evaluate(() => api.selectDirectory())
   await shows('work', 'option')
+  // Nobody has chosen the home folder yet.
+  await page.keyboard.press('Enter')
   await page.keyboard.type('w\n')
   await shows('shop', 'option')
   // The letter that led here is forgotten.
@@ -181,8 +184,11 @@ test('a folder is found, made and chosen with the keyboard alone', async () => {
   await shows('Name', 'textbox')
   await page.keyboard.type('new\n')
   await shows('Name', 'textbox', true)
+  expect(existsSync(join(home, 'work/shop/new'))).toBe(true)
+  await page.keyboard.type('~/attic\n')
+  await shows('box', 'option')
   await page.keyboard.press('Enter')
-  expect(await chosen).toBe(join(home, 'work/shop/new'))
+  expect(await chosen).toBe(join(home, 'attic'))
 
   await app.dispose()
   removeHome(home)

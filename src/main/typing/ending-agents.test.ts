@@ -50,8 +50,8 @@ test.each(Object.entries(ENDINGS))(
       ])
       await eventually(async () => expect((await hands.inFront.read(id)).isAtPrompt, what).toBe(true))
       if (isSent) expect(heard(), what).toEqual([text])
-      // The person's next Enter. They need a moment to see that the prompt is there.
-      if (follows) await sleep(700)
+      // The person's next Enter. They need a moment to see that the prompt is there, in which the text goes from it.
+      if (follows) await eventually(() => expect(mirror.inputLine(id).before, what).not.toContain('touch'))
       host.writeInput(id, '\r')
       host.writeInput(id, `touch ${folder}/done-${id}\r`)
       await eventually(() => expect(existsSync(`${folder}/done-${id}`), what).toBe(true))

@@ -2,7 +2,7 @@
  * Message boxes, the folder chooser and the application menu, drawn over a page of the application or in a window
  * of their own. This runs apart from the page's code, which can neither see nor answer them. It hears no keys, since
  * they are kept from everything in the page: focus, Enter, Esc and Tab, arrows and letters work as the browser's own
- * elements have them.
+ * elements have them. Only that a path begins, the frame guard tells.
  */
 import letters from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?inline'
 import tokens from '../../shared/design/tokens.css?inline'
@@ -13,6 +13,7 @@ import { element } from './dialogs/elements'
 import { FolderChooser } from './dialogs/folder-chooser'
 import { drawMenu } from './dialogs/menu'
 import { drawMessageBox } from './dialogs/message-box'
+import { hearOtherWorld } from './guard/between-worlds'
 
 declare global {
   interface Window {
@@ -29,6 +30,7 @@ interface Drawn {
   content: Node
   /** Shows a later state and keeps what the person was doing. */
   update?(view: FolderView): void
+  beginPath?(): void
 }
 
 const tell = (action: DialogAction) => window.__orvaneDialog?.(JSON.stringify({ id: shown?.id, action }))
@@ -66,6 +68,8 @@ window.orvaneDialogs = {
     host = shown = null
   },
 }
+
+hearOtherWorld('orvane:path-key', () => shown?.beginPath?.())
 
 function openDialog(): void {
   dialog = element('dialog')
@@ -106,5 +110,9 @@ function draw(view: DialogView): Drawn {
   if (view.kind === 'message') return { content: drawMessageBox(view, tell) }
   if (view.kind === 'menu') return { content: drawMenu(view, tell) }
   const chooser = new FolderChooser(view, tell)
-  return { content: chooser.content, update: next => chooser.update(next) }
+  return {
+    content: chooser.content,
+    update: next => chooser.update(next),
+    beginPath: () => chooser.beginPath(),
+  }
 }

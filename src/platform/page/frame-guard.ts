@@ -6,7 +6,7 @@
 import { fromBrowserAddress, schemeOf } from '../addresses'
 import type { GuardMessage, KeyInput, TakenKey } from '../keys'
 import { listen, listenAgain } from './documents/listeners'
-import { hearOtherWorld } from './guard/between-worlds'
+import { hearOtherWorld, tellOtherWorld } from './guard/between-worlds'
 import { isBrowserKey, isMacBrowserKey } from './guard/browser-keys'
 import { keepStolenKeys } from './guard/stolen-keys'
 
@@ -92,6 +92,9 @@ const isUnderDialog = (event: Event): boolean => {
 }
 
 const onKey = (event: KeyboardEvent) => {
+  // The folder chooser hears nothing else of keys.
+  if (event.type === 'keydown' && /^[/~]$/.test(event.key) && isDialogOpen())
+    tellOtherWorld('orvane:path-key')
   if (isUnderDialog(event) || !takes(event)) return
   event.preventDefault()
   event.stopImmediatePropagation()

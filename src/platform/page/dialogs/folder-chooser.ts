@@ -6,7 +6,7 @@ const ROWS_AT_ONCE = 500
 
 /**
  * The path names what the main button takes. Enter goes to the folder that it names, whether it was typed or picked in
- * the list; where that folder is open already, Enter takes it.
+ * the list; where that folder is open already, Enter takes it, unless the person has not yet gone anywhere.
  */
 export class FolderChooser {
   readonly content = element('div')
@@ -16,12 +16,17 @@ export class FolderChooser {
   private list = element('select', { size: 2, ariaLabel: 'Folders' })
   private readonly noFolders = element('p', { className: 'empty' }, 'There are no folders in here.')
   private readonly namePrompt: NamePrompt
+  /** The folder that is open was not the person's choice. */
+  private isAtStart = true
 
   constructor(
     private view: FolderView,
     private readonly tell: (action: DialogAction) => void,
   ) {
-    this.namePrompt = new NamePrompt(name => tell({ do: 'create', name }))
+    this.namePrompt = new NamePrompt(name => {
+      this.isAtStart = false
+      tell({ do: 'create', name })
+    })
     this.list.toggleAttribute('autofocus', true)
     const list = element('div', { className: 'list' }, this.list, this.noFolders)
     list.addEventListener('change', () => {
@@ -32,8 +37,8 @@ export class FolderChooser {
     })
 
     const form = formFor(() => {
-      if (this.path.value === this.view.folder) this.choose()
-      else this.visit(this.path.value)
+      if (this.path.value !== this.view.folder) this.visit(this.path.value)
+      else if (!this.isAtStart) this.choose()
     }, 'folders')
     form.append(
       element('h1', { className: 'dialog-title' }, view.title),
@@ -78,6 +83,11 @@ export class FolderChooser {
     }
   }
 
+  /** As in the desktops' own dialogs, a "/" or "~" that is about to be typed begins a path. */
+  beginPath(): void {
+    if (this.list.matches(':focus')) this.path.select()
+  }
+
   private showFolders(): void {
     const { folder, folders } = this.view
     this.path.value = folder
@@ -106,6 +116,7 @@ export class FolderChooser {
   }
 
   private visit(path: string): void {
+    this.isAtStart = false
     this.tell({ do: 'visit', path })
   }
 

@@ -7,6 +7,8 @@ type Word =
   | 'orvane:rewritten'
   /** The page has a use for the key that was pressed just now. */
   | 'orvane:key-used'
+  /** A "/" or "~" is about to be typed in a dialog. */
+  | 'orvane:path-key'
 
 /** Of both worlds. It keeps its listeners when the page writes itself anew. */
 const place = performance
