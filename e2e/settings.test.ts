@@ -166,6 +166,9 @@ test('what is chosen holds after Save, for terminals, ports and loops, and not a
   // The range in the status bar leads back there.
   await (await page.waitForSelector('::-p-text(5173-8000)'))!.click()
   await press('Enable port filter')
+  // The switch goes with its page, and keys scroll the next one.
+  await press('Loop')
+  await page.waitForFunction(() => document.activeElement?.matches('[aria-label="Settings"] > div'))
   await press('Cancel')
   expect(await stored()).toMatchObject(expected)
 })

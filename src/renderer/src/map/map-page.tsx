@@ -104,10 +104,11 @@ export function MapPage(props: PageProps) {
     setHoverId(null)
     requestPageSessionMenu({ ...menuPointOf(event), sessionId })
   }
-  // What had the keyboard may be gone: a row that was removed, a session that was closed.
+  // What had the keyboard may be gone: a row that was removed, a session that was closed, the last way back.
   useEffect(() => {
     const page = area.current!.closest<HTMLElement>('[data-map-page]')!
-    if (active && document.activeElement === document.body) page.focus({ preventScroll: true })
+    const isLost = document.activeElement?.matches('body, :disabled')
+    if (active && isLost) page.focus({ preventScroll: true })
   })
   useMapKeys(area, active, {
     onBack: history.goBack,

@@ -63,6 +63,8 @@ function OpenDialog({ category, title }: { category: string; title?: string }) {
   }, [])
   useEffect(() => {
     page.current?.scrollTo(0, 0)
+    // What had it went with the page before.
+    if (document.activeElement === document.body) page.current?.focus()
     if (place.title) return revealSoon(page.current!, place.title)
   }, [place])
 
