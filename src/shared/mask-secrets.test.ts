@@ -38,6 +38,13 @@ test.each<[string, string | null, number]>([
   ['Basic rules: Bearer of news', null, 0],
   ['postgres://dev:p4ss@db/x redis://:p4ss@db', `postgres://dev:${MASK}@db/x redis://:${MASK}@db`, 2],
   ['see http://localhost:8080/a@b', null, 0],
+
+  ['login --password hunter2 -v', `login --password ${MASK} -v`, 1],
+  [`x --auth-token "sk-${x(16)}" --passphrase 'two words'`, `x --auth-token ${MASK} --passphrase ${MASK}`, 2],
+  [`login --password ${MASK}`, null, 0],
+  ['x --token $TOKEN --token "$TOKEN" --token <token> --password --token-file here', null, 0],
+  ['curl -su me:hunter2 --user "me:p:4" /x', `curl -su me:${MASK} --user "me:${MASK}" /x`, 2],
+  ['docker run -u 1000:1000 -u node:node x && curl -u "me:$PASS" -u me a:b', null, 0],
 ])('%s', (line, masked, count) => {
   expect(maskSecretLines([line])).toEqual({ lines: [masked ?? line], masked: count })
 })
@@ -87,7 +94,21 @@ test('the home folder and the user name', () => {
 })
 
 test('long lines cost no more than their length', () => {
-  const pieces = ['eyJaaaaaaaa-', 'token-', 'token:a-', 'token=', 'a.b-', 'a://b:', 'password  ', 'Bearer ']
+  const pieces = [
+    'eyJaaaaaaaa-',
+    'token-',
+    'token:a-',
+    'token=',
+    'a.b-',
+    'a://b:',
+    'password  ',
+    'Bearer ',
+    '--',
+    '--token ',
+    'curl -u',
+    ' -u',
+    '--token "',
+  ]
   for (const piece of pieces) {
     const line = piece.repeat(50_000)
     expect(

@@ -48,6 +48,12 @@ const NEXT_NAME = new RegExp(`${SECRET_NAME.source}[:=]$`, 'i')
 const MAX_NAME_LENGTH = 100
 const AUTHORISATION = /\b((?:Bearer|Basic)\s+)([\w.~+/=-]{12,})/g
 const URL_CREDENTIALS = /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s:@/]*:)([^\s@/]+)(?=@)/gi
+/** What a command is given. A variable is no secret, nor are the next option and a placeholder. */
+const OPTION =
+  /((?:^|[^\w-])--[\w-]*(?:password|passphrase|token|api-key)\s+)("[^"$][^"]{3,}"?|'[^']{4,}'?|[^\s"'`$<-][^\s"'`]{3,})/g
+/** Other programs call a user and a group so. */
+const CURL = /\bcurl\s.*/
+const CURL_USER = /(\s-(?:[a-zA-Z]*u|-user[\s=])\s*["']?[^\s:"']*:)([^\s"'$][^\s"']*)/g
 
 const PRIVATE_KEY_BEGIN = /-----BEGIN (?:[^-]+ )?PRIVATE KEY-----/
 const PRIVATE_KEY_END = /-----END (?:[^-]+ )?PRIVATE KEY-----/
@@ -113,12 +119,15 @@ function coverSecrets(line: string): { text: string; masked: number } {
     if (secret !== cover) masked++
     return cover
   }
+  const hideSecond = (_match: string, name: string, secret: string) => name + hide(secret)
   const withoutTokens = line
+    .replace(OPTION, hideSecond)
+    .replace(CURL, call => call.replace(CURL_USER, hideSecond))
     .replace(SERVICE_TOKEN, hide)
     .replace(JSON_WEB_TOKEN, (match, laterParts?: string) => (laterParts ? hide(match) : match))
   const text = coverAssigned(withoutTokens, hide)
-    .replace(AUTHORISATION, (_match, scheme: string, value: string) => scheme + hide(value))
-    .replace(URL_CREDENTIALS, (_match, user: string, password: string) => user + hide(password))
+    .replace(AUTHORISATION, hideSecond)
+    .replace(URL_CREDENTIALS, hideSecond)
   return { text, masked }
 }
 

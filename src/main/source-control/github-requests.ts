@@ -84,15 +84,12 @@ export function registerGitHubRequests(
   })
 }
 
-/** Systems limit how long an argument may be. */
-const LONG_DESCRIPTION = 8192
-
-/** An empty description is one, too: without any, the program would ask for it. */
+/**
+ * The description goes by the program's input: all accounts of the computer can read arguments, and systems limit them. An empty
+ * one is one, too: without any, the program would ask for it.
+ */
 async function createPullRequest(folder: string, title: string, body: string, ...more: string[]) {
-  const isLong = body.length > LONG_DESCRIPTION
-  const description = isLong ? ['--body-file', '-'] : ['--body', body]
-  const input = isLong ? body : undefined
-  const { stdout } = await gh(['pr', 'create', '--title', title, ...description, ...more], folder, input)
+  const { stdout } = await gh(['pr', 'create', '--title', title, '--body-file', '-', ...more], folder, body)
   return stdout.trim()
 }
 

@@ -488,7 +488,7 @@ fi
     message: `["${folder} pr merge 7 --merge"]\n`,
   })
   const created = await ask('ghCreatePR', folder, '"$(x)"', "`a`\n'b")
-  expect(created.url).toBe('pr|create|--title|"$(x)"|--body|`a`\n\'b|0')
+  expect(created.url).toBe('pr|create|--title|"$(x)"|--body-file|-|6')
   const long = await ask('ghCreatePR', folder, 'long', LONG)
   expect(long.url).toBe('pr|create|--title|long|--body-file|-|200000')
 
