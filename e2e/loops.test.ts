@@ -211,6 +211,20 @@ test('a person plans a prompt, runs it at once, and talks with its agent', async
   await click('Edit')
   await (await named('Prompt', 'textbox')).focus()
   await page.keyboard.type('Think first. ')
+  // An agent finds another time. It stays, whatever the person writes.
+  const morning = () =>
+    page.evaluate(async () => {
+      const answer = await api.listCrons()
+      return (answer.success && answer.data.crons.find(job => job.name === 'Morning')) || null
+    })
+  await page.evaluate(id => api.updateCron(id, { schedule: '0 3 * * *' }), (await morning())!.id)
+  await page.waitForSelector('input[value="0 3 * * *"]')
+  await click('Save')
+  await pageHas('0 3 * * *')
+  expect(await morning()).toMatchObject({ schedule: '0 3 * * *', prompt: 'Plan the dayThink first.' })
+  await click('Edit')
+  await (await named('Prompt', 'textbox')).focus()
+  await page.keyboard.type(' Then go on. ')
   await deleteByOthers('Morning')
   await pageHas('Saving makes a new one.')
   await click('Save')

@@ -84,8 +84,8 @@ export function AutocronPanel({ layout, projects, ...ways }: AutocronPanelProps)
       {hasForm ? (
         <CronForm
           key={editedId}
+          owner={editedId}
           job={crons.find(({ id }) => id === editedId) ?? null}
-          isGone={editedId !== NEW_OWNER && crons.every(({ id }) => id !== editedId)}
           projects={projects}
           onSaved={(job, runsNow) => {
             setEditedId(null)

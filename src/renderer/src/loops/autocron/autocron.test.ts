@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AutocronJob, AutocronRun } from '../../../../shared/schedule/jobs'
-import { draftOf, inputOf, type JobDraft } from './draft'
+import { changesTo, draftOf, inputOf, type JobDraft } from './draft'
 import { formatWhen, runDetail, runOutcome } from './words'
 
 const PROJECTS = ['one', 'two'].map(id => ({
@@ -56,6 +56,19 @@ test('a prompt goes to the loop that was chosen, and to no other one when that i
   expect(sent(null, { mode: 'attach' })).toMatchObject({ loopProjectId: 'one' })
   expect(sent(JOB)).toMatchObject({ loopProjectId: 'two', missed: JOB.missed })
   expect(sent(JOB, {}, PROJECTS.slice(0, 1))).toBe('Choose the loop that the prompt is typed into.')
+})
+
+test.each<[Partial<JobDraft>, object]>([
+  [{}, {}],
+  [{ prompt: 'Go', schedule: JOB.schedule }, { prompt: 'Go' }],
+  [{ policy: 'once', withinHours: '2' }, { missed: { policy: 'once', withinMinutes: 120 } }],
+  [
+    { mode: 'new', cwd: '/x' },
+    { mode: 'new', cwd: '/x', agent: 'claude', template: '' },
+  ],
+])('an edit of %j says only what it changes', (written, changes) => {
+  const checked = inputOf({ ...draftOf(JOB, PROJECTS), ...written }, JOB, PROJECTS)
+  expect(checked.ok && changesTo(JOB, checked.input, PROJECTS)).toEqual(changes)
 })
 
 test('a run says what became of it', () => {

@@ -12,7 +12,7 @@ import { FieldNote, TextArea, TextField } from '../../ui/field'
 import { Select } from '../../ui/layers/select'
 import { computerWord, isMac } from '../../ui/mac'
 import styles from './autocron.module.css'
-import { draftOf, inputOf, type JobDraft, keptFields } from './draft'
+import { changesTo, draftOf, inputOf, type JobDraft, keptFields } from './draft'
 import { formatWhen, MISSED_LABELS } from './words'
 
 const PRESETS = [
@@ -31,39 +31,46 @@ const WHEN_CHOICES = [
 const MISSED_CHOICES = MISSED_POLICIES.map(value => ({ value, label: MISSED_LABELS[value] }))
 
 interface CronFormProps {
-  /** Null for a new job. */
+  /** The id of the job that is written, or `NEW_OWNER`. */
+  owner: string
+  /** Null for a new job, and when somebody has deleted it meanwhile. Then what is written makes a new one. */
   job: AutocronJobView | null
-  /** Somebody has deleted the job meanwhile. What is written makes a new one. */
-  isGone: boolean
   projects: readonly LoopProject[]
   onSaved(job: AutocronJobView, runsNow: boolean): void
   onCancel(): void
 }
 
-export function CronForm({ job, isGone, projects, onSaved, onCancel }: CronFormProps) {
-  const place = `job:${job?.id ?? NEW_OWNER}`
-  const [draft, setDraft] = useState(() => ({ ...draftOf(job, projects), ...keptFields(draftAt(place)) }))
+export function CronForm({ owner, job, projects, onSaved, onCancel }: CronFormProps) {
+  const place = `job:${owner}`
+  const isGone = !job && owner !== NEW_OWNER
+  const [lastJob, setLastJob] = useState(job)
+  if (job && job !== lastJob) setLastJob(job)
+  /** What the person has changed. All else follows the job, which agents change, too. */
+  const [written, setWritten] = useState(() => keptFields(draftAt(place)))
+  const draft = { ...draftOf(lastJob, projects), ...written }
   const [problem, setProblem] = useState<string | null>(null)
   const [isSaving, setIsSaving] = useState(false)
   const change = (changed: Partial<JobDraft>) => {
-    const next = { ...draft, ...changed }
-    setDraft(next)
+    const next = { ...written, ...changed }
+    setWritten(next)
     writeDraft(place, next)
     setProblem(null)
   }
   const save = async (runsNow: boolean) => {
     setProblem(null)
-    const checked = inputOf(draft, job, projects)
+    const checked = inputOf(draft, lastJob, projects)
     if (!checked.ok) return setProblem(checked.message)
     setIsSaving(true)
     const { api } = window
-    const saving = job ? api.updateCron(job.id, checked.input) : api.createCron(checked.input)
+    const saving = job
+      ? api.updateCron(job.id, changesTo(job, checked.input, projects))
+      : api.createCron(checked.input)
     // With the request, or else it could come back after it was saved.
     writeDraft(place, null)
     const answer = await saving
     setIsSaving(false)
     if (answer.success) return onSaved(answer.data, runsNow)
-    writeDraft(place, draft)
+    writeDraft(place, written)
     setProblem(answer.error || 'Could not save')
   }
   const cancel = () => {
@@ -153,7 +160,9 @@ interface PartProps {
   change(changed: Partial<JobDraft>): void
 }
 
-function NewSession({ draft, change }: PartProps) {
+/** What is written under a choice holds on to it, should somebody else choose otherwise. */
+function NewSession({ draft, change: changeJob }: PartProps) {
+  const change = (changed: Partial<JobDraft>) => changeJob({ mode: 'new', ...changed })
   const chooseFolder = async () => {
     const cwd = await window.api.selectDirectory()
     if (cwd) change({ cwd })
@@ -175,13 +184,17 @@ function NewSession({ draft, change }: PartProps) {
               />
             </div>
             {draft.startsBy === 'command' ? (
-              <CommandField id={id} value={draft.agent} onChange={agent => change({ agent })} />
+              <CommandField
+                id={id}
+                value={draft.agent}
+                onChange={agent => change({ startsBy: 'command', agent })}
+              />
             ) : (
               <TextField
                 id={id}
                 placeholder="Template name"
                 value={draft.template}
-                onChange={({ target }) => change({ template: target.value })}
+                onChange={({ target }) => change({ startsBy: 'template', template: target.value })}
               />
             )}
           </div>
@@ -265,7 +278,7 @@ function IntoLoop({ draft, change, projects }: PartProps & { projects: readonly 
             choices={projects.map(({ id, name }) => ({ value: id, label: name }))}
             value={draft.loopProjectId}
             placeholder="Choose a loop"
-            onChange={loopProjectId => change({ loopProjectId })}
+            onChange={loopProjectId => change({ mode: 'attach', loopProjectId })}
           />
         )
       }
@@ -330,7 +343,7 @@ function IfMissed({ draft: { policy, withinHours }, change }: PartProps) {
                 className={styles.hours}
                 inputMode="decimal"
                 value={withinHours}
-                onChange={({ target }) => change({ withinHours: target.value })}
+                onChange={({ target }) => change({ policy: 'once', withinHours: target.value })}
               />
               <span className={styles.muted}>h</span>
             </>

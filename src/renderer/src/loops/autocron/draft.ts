@@ -73,6 +73,19 @@ export function inputOf(
   return { ok: true, input: { ...shared, cwd, ...start } }
 }
 
+/** What of it changes a stored job. What agents have changed meanwhile isn't said again. */
+export function changesTo(
+  stored: AutocronJob,
+  input: AutocronInput,
+  projects: readonly LoopProject[],
+): AutocronInput {
+  const unchanged = inputOf(draftOf(stored, projects), stored, projects)
+  if (!unchanged.ok) return input
+  const known: Record<string, unknown> = unchanged.input
+  const isNew = ([field, value]: [string, unknown]) => JSON.stringify(value) !== JSON.stringify(known[field])
+  return Object.fromEntries(Object.entries(input).filter(isNew))
+}
+
 function minutesOf(hours: string): number | null {
   const minutes = hours.trim() === '' ? Number.NaN : Math.round(Number(hours) * 60)
   return minutes >= 1 && minutes <= WITHIN_MINUTES_MAX ? minutes : null
