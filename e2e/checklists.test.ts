@@ -128,6 +128,22 @@ test('what a person writes in a checklist stays when somebody deletes it, and so
     '2027-05-01',
   )
 
+  // An agent deletes the item that is rewritten: the words stay, and the next space ticks off no other one.
+  const inRelease = (change: 'add' | 'remove') =>
+    page.evaluate(async change => {
+      const { id, items } = (await api.getChecklists()).find(({ title }) => title === 'Release')!
+      if (change === 'add') await api.addChecklistItem(id, ['Ask', 'Pay'])
+      else await api.removeChecklistItem(id, items[0]!.id)
+    }, change)
+  await inRelease('add')
+  await (await named('Ask')).press('Enter')
+  await page.waitForSelector(`${PANEL} [aria-label="Item"]:focus`)
+  await page.keyboard.type('Ask Ann ')
+  await inRelease('remove')
+  await named('Ask Ann')
+  await page.keyboard.press('Space')
+  await becomes(['Release, Pay, Ask Ann', 'Other'])
+
   await page.click(`${PANEL} [aria-label="New item"]`)
   await page.keyboard.type('Half a th')
   await page.evaluate(async () => {

@@ -33,6 +33,7 @@ test('a person answers, follows and clears what sessions ask of them', async () 
     inbox: [
       request('r1', AGENT, 'Round up or down?', `file://${script}`),
       request('r2', SHELL, 'The port is taken.', 'javascript:alert(1)'),
+      request('r3', AGENT, 'And the taxes?'),
     ],
     settings: { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true },
   }
@@ -65,13 +66,22 @@ test('a person answers, follows and clears what sessions ask of them', async () 
     await page.click(`[data-session-item="${AGENT}"]`)
     await page.waitForSelector(`[data-session-id="${AGENT}"][data-visible="true"]`)
 
-    await (await named('Inbox — 2 unread requests')).click()
-    const [reply, blocked] = await page.$$('[data-inbox-popover] [aria-label="Reply"]')
+    await (await named('Inbox — 3 unread requests')).click()
+    const [reply, blocked, otherReply] = await page.$$('[data-inbox-popover] [aria-label="Reply"]')
     expect(await blocked!.evaluate(button => (button as HTMLButtonElement).disabled)).toBe(true)
     await reply!.click()
     await page.keyboard.type('Round down\n')
     await page.waitForSelector('[data-inbox-popover] ::-p-text(Sent)')
     await app.until(async () => (await screen()).includes('You said: Round down'), 'the reply')
+
+    // Read elsewhere, a request keeps the field in which it is answered.
+    await otherReply!.click()
+    await page.waitForSelector('[data-inbox-popover] article:last-of-type textarea:focus')
+    await page.keyboard.type('Leave ')
+    await page.evaluate(() => api.markInboxRead('r3'))
+    await named('Inbox — 2 unread requests')
+    await page.keyboard.type('them\n')
+    await app.until(async () => (await screen()).includes('You said: Leave them'), 'the second reply')
 
     // A file that an agent names is shown, never opened. What would run in a page isn't a link at all.
     const links = await page.$$('[data-inbox-popover] [aria-disabled]')

@@ -12,24 +12,30 @@ import { EditField } from './edit-field'
 interface ChecklistItemRowProps {
   checklistId: string
   item: ChecklistItem
+  /** Hears what was written and has no place any more. */
+  onRefused(text: string): void
 }
 
-export function ChecklistItemRow({ checklistId, item: { id, text, doneAt } }: ChecklistItemRowProps) {
+export function ChecklistItemRow({ checklistId, item, onRefused }: ChecklistItemRowProps) {
+  const { id, text, doneAt } = item
   const place = `checklist:${checklistId}:${id}`
   const [isEditing, setIsEditing] = useState(() => draftAt(place) !== null)
   const isDone = doneAt !== undefined
   const change = (next: { text?: string; done?: boolean }) =>
-    void ask(window.api.updateChecklistItem(checklistId, id, next))
-  const rename = (typed: string) => {
+    ask(window.api.updateChecklistItem(checklistId, id, next))
+  const rename = async (typed: string) => {
     const next = cleanText(typed)
-    if (next && next !== text) change({ text: next })
+    if (!next || next === text || (await change({ text: next })) !== false) return
+    // Somebody has deleted the item meanwhile. The words stay.
+    const isAdded = await ask(window.api.addChecklistItem(checklistId, next))
+    if (!isAdded) onRefused(next)
   }
   return (
     <li className={styles.item} data-done={isDone}>
       <Checkbox
         checked={isDone}
         aria-label={`${isDone ? 'Uncheck' : 'Check'} “${text}”`}
-        onChange={() => change({ done: !isDone })}
+        onChange={() => void change({ done: !isDone })}
       />
       {isEditing ? (
         <EditField
@@ -37,7 +43,7 @@ export function ChecklistItemRow({ checklistId, item: { id, text, doneAt } }: Ch
           place={place}
           aria-label="Item"
           maxLength={CHECKLIST_TEXT_MAX}
-          onSave={rename}
+          onSave={typed => void rename(typed)}
           onLeave={() => setIsEditing(false)}
         />
       ) : (

@@ -139,6 +139,7 @@ interface OneChecklistProps {
 function OneChecklist({ checklist, current, todayKey, onShowSession, onClose }: OneChecklistProps) {
   const { id, items } = checklist
   const done = items.filter(item => item.doneAt).length
+  const [refused, setRefused] = useState('')
   const keyboard = useKeptKeyboard(inNextRow('li', 'first'))
   // Once an item is deleted, the next one comes under the pointer.
   const onePress = useOnePress<HTMLUListElement>()
@@ -147,7 +148,7 @@ function OneChecklist({ checklist, current, todayKey, onShowSession, onClose }: 
       <ChecklistTop checklist={checklist} current={current} onClose={onClose} />
       {current.isGone ? (
         <p className={styles.gone} role="status">
-          This checklist was deleted.
+          This checklist was deleted.{refused && ` You were writing: ${refused}`}
         </p>
       ) : (
         <>
@@ -157,7 +158,7 @@ function OneChecklist({ checklist, current, todayKey, onShowSession, onClose }: 
           </div>
           <ul className={styles.items} tabIndex={-1} {...keyboard} {...onePress}>
             {items.map(item => (
-              <ChecklistItemRow key={item.id} checklistId={id} item={item} />
+              <ChecklistItemRow key={item.id} checklistId={id} item={item} onRefused={setRefused} />
             ))}
             {items.length === 0 && <li className={styles.empty}>No items yet — add one below.</li>}
           </ul>

@@ -5,7 +5,7 @@ import type { InboxRequest } from '../../../shared/organisation/inbox'
 import { useWindow } from '../model/model'
 import { useAgentPendingVersion } from '../model/session-view/agent-sessions'
 import { Button } from '../ui/button'
-import { draftOwners } from '../ui/drafts'
+import { draftOwners, readDraftText } from '../ui/drafts'
 import { useCloseOnPressOutside } from '../ui/layers/close-on-outside'
 import { returnKeyboardFrom, useKeyLayer } from '../ui/layers/keyboard'
 import { useOnePress } from '../ui/one-press'
@@ -71,7 +71,10 @@ export function InboxPopover({ anchor, requests, onOpenRequest, onClose }: Inbox
       />
     ))
   const unread = requests.filter(request => !request.readAt)
-  const read = requests.filter(request => request.readAt)
+  // What is being answered stays in place when it is read elsewhere.
+  const isAnswered = ({ id }: InboxRequest) => id === replyingId && readDraftText(`inbox:${id}`) !== ''
+  const isFolded = (request: InboxRequest) => request.readAt !== undefined && !isAnswered(request)
+  const read = requests.filter(isFolded)
   const fold = read.length > 0 && (
     <ReadFold count={read.length} isOpen={isReadOpen} onToggle={() => setIsReadOpen(!isReadOpen)} />
   )
@@ -106,7 +109,7 @@ export function InboxPopover({ anchor, requests, onOpenRequest, onClose }: Inbox
           </Button>
         }
       >
-        {rowsOf(unread)}
+        {rowsOf(requests.filter(request => !isFolded(request)))}
         {fold}
         {unread.length === 0 && (
           <p className={styles.note}>

@@ -82,7 +82,12 @@ export function InboxRow({ request, place, now, linkSchemes, isReplying, onReply
         <InboxReplyBox
           requestId={id}
           sessionId={sessionId}
-          onClosed={() => requestAnimationFrame(() => toggle.current?.focus())}
+          onClosed={() =>
+            requestAnimationFrame(() => {
+              // It may have closed because another one opened.
+              if (!document.activeElement?.matches('textarea')) toggle.current?.focus()
+            })
+          }
         />
       )}
     </article>

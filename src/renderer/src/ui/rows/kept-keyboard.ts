@@ -26,7 +26,8 @@ export function useKeptKeyboard(successorOf: (focused: HTMLElement, place: HTMLE
 
 /**
  * The same control of the row that moves up, or else the place itself. Where a control deletes, the first one takes over: a key
- * that is held too long would delete the next row too. A key that was meant for a row that others took away presses nothing.
+ * that is held too long would delete the next row too. A key that was meant for a text, or for a row that others took away,
+ * presses nothing.
  */
 export const inNextRow =
   (rows: string, control: 'same' | 'first' = 'same') =>
@@ -38,7 +39,8 @@ export const inNextRow =
     const end = rowsNow().indexOf(row) + 1
     const index = control === 'first' ? 0 : controlsOf(row).indexOf(focused)
     return () => {
-      if (!wentByPress(focused)) return place
+      const isTextField = focused.matches(':read-write')
+      if (isTextField || !wentByPress(focused)) return place
       const next = rowsNow().slice(0, end).at(-1)
       return (next && controlsOf(next)[index]) ?? place
     }
