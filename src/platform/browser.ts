@@ -1,5 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { lstatSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -27,7 +36,7 @@ export interface BrowserOptions {
 const START_TIMEOUT_MS = 30_000
 const END_TIMEOUT_MS = 3000
 
-/** What would only cost time and memory. */
+/** What would only cost time and memory, and call the browser's maker. */
 const UNUSED_FEATURES = [
   'Translate',
   'MediaRouter',
@@ -37,6 +46,7 @@ const UNUSED_FEATURES = [
   // The suggestions of an address bar, which no window has, would get a process of their own.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
+  'NetworkTimeServiceQuerying',
 ]
 /** A process that waits for the next page, so that it opens sooner. */
 const SPARE_PROCESS = 'SpareRendererForSitePerProcess'
@@ -50,6 +60,9 @@ const FLAGS = [
   '--disable-background-networking',
   '--disable-breakpad',
   '--disable-component-update',
+  // It asks for updates, and who is signed in, all the same: of nobody.
+  '--component-updater=url-source=http://127.0.0.1:1/',
+  '--gaia-url=http://127.0.0.1:1/',
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-extensions',
@@ -129,7 +142,7 @@ export class Browser {
   }
 
   private static async launch(options: BrowserOptions): Promise<Browser> {
-    neverConnectAhead(options.profileFolder)
+    stayOffline(options.profileFolder)
     const firstWindow = options.withWindow ? await FirstWindow.prepare() : null
     const opening = firstWindow ? `--app=${firstWindow.address}` : '--no-startup-window'
     const child = spawn(options.program, [...browserArguments(options), opening], {
@@ -214,19 +227,37 @@ export class Browser {
 }
 
 /**
- * Pages could reach any server by a hint to connect ahead, which no policy stops. Only the browser's own settings do: 2 stands
- * for never.
+ * Pages could reach any server by a hint to connect ahead, and on Linux the first letters in a text field would fetch a dictionary.
+ * No flag or policy stops either, only the browser's own settings do: 2 stands for never. A dictionary that is there stays in use.
  */
-function neverConnectAhead(profileFolder: string): void {
+function stayOffline(profileFolder: string): void {
   const folder = join(profileFolder, 'Default')
   const file = join(folder, 'Preferences')
   const stored = readPreferences(file)
-  if (stored.net?.network_prediction_options === 2) return
+  const wouldFetch = process.platform === 'linux' && !hasDictionary(profileFolder)
+  const offline: Preferences = {
+    ...stored,
+    net: { ...stored.net, network_prediction_options: 2 },
+    // Without the second one, an older setting, the first is filled from the system's language.
+    spellcheck: wouldFetch ? { ...stored.spellcheck, dictionaries: [], dictionary: '' } : stored.spellcheck,
+  }
+  const text = JSON.stringify(offline)
+  if (text === JSON.stringify(stored)) return
   mkdirSync(folder, { recursive: true })
-  writeFileSync(file, JSON.stringify({ ...stored, net: { ...stored.net, network_prediction_options: 2 } }))
+  writeFileSync(file, text)
 }
 
-function readPreferences(file: string): { net?: { network_prediction_options?: number } } {
+function hasDictionary(profileFolder: string): boolean {
+  const folder = join(profileFolder, 'Dictionaries')
+  return existsSync(folder) && readdirSync(folder).some(name => name.endsWith('.bdic'))
+}
+
+interface Preferences {
+  net?: { network_prediction_options?: number }
+  spellcheck?: { dictionaries?: string[]; dictionary?: string }
+}
+
+function readPreferences(file: string): Preferences {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) ?? {}
   } catch {
