@@ -164,7 +164,7 @@ test('leads back to what the person wrote, however far above', async () => {
   await press('Go to: Message 376: mend the area of shape 376.')
   await eventually(async () => expect(Math.abs(await topOf(376))).toBeLessThan(30))
   await page.waitForSelector('[aria-label="Your messages"] [aria-current][title^="Message 37"]')
-  // In a low and narrow chat, it would cover the button that sends.
+  // In a narrow chat, it would cover the button that sends.
   const size = page.viewport()!
   await page.setViewport({ width: 600, height: 360 })
   await page.waitForSelector('[aria-label="Your messages"]', { hidden: true })

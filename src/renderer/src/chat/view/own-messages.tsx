@@ -44,7 +44,7 @@ export function OwnMessages({ messages, scroller, column, pinsLast, onGo }: OwnM
         last !== undefined &&
         height >= PINNED_ROOM_PX &&
         !(firstInSight && placeOf(firstInSight) <= last.place),
-      // At the right, a low chat keeps its text clear of the buttons, but not its message box.
+      // At the right, a narrow chat keeps its text clear of the buttons, but not its message box.
       hasRoom: text.getBoundingClientRect().left - left - area.clientLeft >= RAIL_MARGIN_PX,
     }
     setPassed(before =>
