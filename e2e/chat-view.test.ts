@@ -327,6 +327,35 @@ test('who has pressed something in the conversation and then writes, writes a me
   expect(await box()).toBe('Andmore')
 })
 
+test('whoever writes Korean has the keyboard in the box after a press in the conversation, which keeps its own keys', async () => {
+  await show('long')
+  const inBox = () => page.evaluate(() => document.activeElement!.localName === 'textarea')
+  const paragraphs = await page.$$('[data-turn]:last-of-type p')
+  const last = paragraphs.at(-1)!
+  await last.click()
+  expect(await inBox()).toBe(false)
+
+  await page.focus('.chat-view textarea')
+  const client = await page.createCDPSession()
+  await client.send('Input.imeSetComposition', { text: '한', selectionStart: 1, selectionEnd: 1 })
+  await client.send('Input.insertText', { text: '한' })
+  await page.keyboard.press('Backspace')
+  await last.click()
+  expect(await inBox()).toBe(true)
+  await page.keyboard.press('PageUp')
+  await eventually(async () => expect(await belowEnd()).toBeGreaterThan(100))
+  await page.keyboard.press('End')
+  await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
+
+  await last.click({ offset: { x: 3, y: 8 } })
+  await page.keyboard.down('Shift')
+  await last.click({ offset: { x: 60, y: 8 } })
+  await page.keyboard.up('Shift')
+  const selected = await page.evaluate(() => getSelection()!.toString())
+  expect(await last.evaluate(text => text.textContent!)).toContain(selected)
+  expect(selected).not.toBe('')
+})
+
 test('Escape stops the agent also after the text was pressed, unless words are selected', async () => {
   await show('work')
   const stops = async () => (await calls()).filter(([name]) => name === 'interrupt').length

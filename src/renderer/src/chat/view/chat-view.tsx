@@ -42,6 +42,7 @@ import { commentOnPicked } from './picked-words'
 import { scrollStepFor } from './scroll-keys'
 import { SideThread, useThreadReveals } from './side-thread'
 import { useChat } from './use-chat'
+import { useInputMethod } from './use-input-method'
 import { useNews } from './use-news'
 import { rememberedLimit, useScrolling } from './use-scrolling'
 import { useStrayKeys } from './use-stray-keys'
@@ -94,6 +95,7 @@ function SessionChat(props: ChatViewProps) {
     focusBox: () => composer.current?.focus(),
     stopAgent: () => composer.current?.stopAgent(),
   })
+  useInputMethod(root, scroller, () => composer.current?.focus())
   const editText = (text: string, forSession = sessionId, join?: Join) => {
     if (composer.current) composer.current.editText(text, forSession, join)
     else appendDraft(forSession, text, join)
