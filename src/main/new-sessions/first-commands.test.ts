@@ -1,9 +1,10 @@
-import { execSync, spawn, spawnSync } from 'node:child_process'
+import { execSync, spawn } from 'node:child_process'
 import { appendFileSync, existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { isInstalled } from '../../../test/is-installed'
 import { PATH_WITH_STAND_INS } from '../../../test/stand-ins'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { createAgentServices } from '../agent-links/agent-services'
@@ -15,7 +16,6 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
 
-const isInstalled = (program: string) => spawnSync(program, ['-V']).error === undefined
 const DOWN = '\x1b[B'
 const UP = '\x1b[A'
 

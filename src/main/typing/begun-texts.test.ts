@@ -1,11 +1,9 @@
-import { spawnSync } from 'node:child_process'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { isInstalled } from '../../../test/is-installed'
 import { PASTE_SHELL } from '../../../test/paste-shell'
 import { startService } from '../control-api/test-service'
 import { forEachAgent } from './test-typing'
-
-const isInstalled = (program: string) => spawnSync(program, ['--version']).error === undefined
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})

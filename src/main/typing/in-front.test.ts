@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { isInstalled } from '../../../test/is-installed'
 import { PASTE_SHELL } from '../../../test/paste-shell'
 import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
 import { startChats } from '../conversation/test-chat'
@@ -13,7 +14,6 @@ beforeEach(() => {
   writeFileSync(join(homedir(), '.zshrc'), "PS1='%~ %# '\n")
 })
 
-const isInstalled = (program: string) => spawnSync(program, ['-c', 'exit']).error === undefined
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
 const READY = /\? for shortcuts|context left|ctrl\+p commands/

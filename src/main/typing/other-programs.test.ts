@@ -1,16 +1,14 @@
-import { spawnSync } from 'node:child_process'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { isInstalled } from '../../../test/is-installed'
 import { startService } from '../control-api/test-service'
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
-
-const isInstalled = (program: string) => spawnSync(program, ['--version']).error === undefined
 
 const ASKING = [
   ['bash', 'rm -i dist/made', /remove .*\?$/],

@@ -1,0 +1,3 @@
+import { spawnSync } from 'node:child_process'
+
+export const isInstalled = (program: string) => spawnSync(program, ['--version']).error === undefined
