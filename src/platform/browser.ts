@@ -84,7 +84,6 @@ const FLAGS = [
 const DARK_CONTENT = '--force-dark-mode'
 /** On Linux the first picture of all has the colour of the desktop's widgets. */
 const DARK_FRAME = { GTK_THEME: 'Adwaita:dark' }
-/** The main window's, so that it opens as large as it stays. */
 
 /** The browser process behind the windows, and its DevTools connection. */
 export class Browser {

@@ -1,3 +1,4 @@
+import { isRunning } from '../../../platform/is-running'
 import { runProgram } from '../../login-shell/run-command'
 import { isLinuxZombie, readLinuxProcesses } from './linux-processes'
 
@@ -99,12 +100,7 @@ export function parseAgentProcesses(text: string): AgentProcessRow[] | null {
 }
 
 export function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EPERM') return false
-  }
-  return process.platform !== 'linux' || !isLinuxZombie(pid)
+  return isRunning(pid) && (process.platform !== 'linux' || !isLinuxZombie(pid))
 }
 
 export function splitWords(text: string): string[] {
