@@ -43,10 +43,8 @@ export function typingRejection(error: unknown): ChatRejection {
   // It may have taken the text before.
   if (code === 'agent_ended') return reject('no_agent', message)
   if (code === 'input_busy') return inputBusy()
-  if (code === 'awaiting_input' || code === 'exited' || code === 'conversation_changed') {
-    return reject(code, message)
-  }
-  if (code === 'unreadable') return reject(code, message)
+  if (code === 'awaiting_input' || code === 'unreadable') return reject(code, message)
+  if (code === 'exited' || code === 'conversation_changed') return reject(code, message)
   return reject(code === 'not_found' ? 'unknown_session' : 'not_running', message)
 }
 

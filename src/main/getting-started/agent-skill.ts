@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { shellWord } from '../login-shell/login-shell'
 
 const SKILL_NAME = 'orvane-session'
 /** Where agents look for skills, in the home folder. */
@@ -17,7 +18,7 @@ export class ControlApiGuides {
 
   /** One line for the person's shell, which gives the skill to all their agents. */
   get skillCommand(): string {
-    const files = [join(this.folder, 'skills', SKILL_NAME, 'SKILL.md'), this.page].map(quoted).join(' ')
+    const files = [join(this.folder, 'skills', SKILL_NAME, 'SKILL.md'), this.page].map(shellWord).join(' ')
     const places = ['~/.claude/skills', '~/.agents/skills'].map(skills => `${skills}/${SKILL_NAME}`)
     const copies = places.map(place => `cp ${files} ${place}`)
     return [`mkdir -p ${places.join(' ')}`, ...copies].join(' && ')
@@ -27,5 +28,3 @@ export class ControlApiGuides {
     return join(this.folder, 'docs', 'control-api.md')
   }
 }
-
-const quoted = (path: string) => `'${path.replaceAll("'", `'\\''`)}'`

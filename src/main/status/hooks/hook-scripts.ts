@@ -1,3 +1,5 @@
+import { shellWord } from '../../login-shell/login-shell'
+
 /** Stands in every script, and marks a command as ours. */
 export const HOOK_MARKER = 'orvane-bridge'
 
@@ -28,7 +30,7 @@ ${OPEN_EVENT}
 if [ -n "$event" ]; then
   printf '%s%s}' '${envelope('claude-statusline')}' "$input" >"$event" 2>/dev/null
 fi
-${statusLine?.trim() ? onceOnly(`printf '%s' "$input" | ${INSIDE}=1 /bin/sh -c ${quote(statusLine)} 2>/dev/null`) : ''}${MODEL_NAME}
+${statusLine?.trim() ? onceOnly(`printf '%s' "$input" | ${INSIDE}=1 /bin/sh -c ${shellWord(statusLine)} 2>/dev/null`) : ''}${MODEL_NAME}
 exit 0
 `,
     'codex-notify.sh': `#!/bin/sh
@@ -37,7 +39,7 @@ ${OPEN_EVENT}
 if [ -n "$event" ]; then
   printf '%s%s}' '${envelope('codex-notify')}' "$1" >"$event" 2>/dev/null
 fi
-${notify?.length ? onceOnly(`${INSIDE}=1 ${notify.map(quote).join(' ')} "$@" 2>/dev/null`) : ''}exit 0
+${notify?.length ? onceOnly(`${INSIDE}=1 ${notify.map(shellWord).join(' ')} "$@" 2>/dev/null`) : ''}exit 0
 `,
   }
 }
@@ -62,8 +64,3 @@ const MODEL_NAME = `name=$(printf '%s\\n' "$input" |
 printf '%s' "\${name:-claude}"`
 
 const envelope = (source: string) => `{"orvane":{"source":"${source}"},"payload":`
-
-/** As one word of a shell command. */
-function quote(text: string): string {
-  return `'${text.replaceAll("'", "'\\''")}'`
-}
