@@ -15,7 +15,7 @@ export const isCompiled = name =>
 export async function compile(name) {
   if (execFileSync('npm', ['config', 'get', 'ignore-scripts'], { encoding: 'utf8' }).trim() === 'true') {
     throw new Refusal(
-      `npm's setting ignore-scripts keeps packages from being compiled. Please run this, then start again:
+      `npm's setting ignore-scripts keeps packages from being compiled. Run this, then start again:
 npm rebuild --ignore-scripts=false ${Object.keys(COMPILED).join(' ')}`,
     )
   }

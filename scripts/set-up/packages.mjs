@@ -71,5 +71,5 @@ async function ensureCompiler() {
     if (status !== 0) missing.push(tool)
   }
   if (missing.length === 0 || (await installDebianPackages(...missing))) return
-  throw new Refusal(`Some packages are compiled on this machine: please install ${missing.join(', ')}.`)
+  throw new Refusal(`Some packages are compiled on this machine: install ${missing.join(', ')}.`)
 }

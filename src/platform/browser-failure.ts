@@ -4,12 +4,12 @@ import { NoBrowser } from './cannot-start'
 const KNOWN: [complaint: RegExp, sentence: string][] = [
   [
     /No usable sandbox/,
-    'The browser needs a sandbox for the pages that it shows: please install the package chromium-sandbox.',
+    'The browser needs a sandbox for the pages that it shows: install the package chromium-sandbox.',
   ],
-  [/requires the (\S+) snap/, 'The browser is not installed yet: please run sudo snap install chromium.'],
+  [/requires the \S+ snap/, 'The browser is not installed yet: run sudo snap install chromium.'],
   [
     /Failed to create a ProcessSingleton/,
-    'The browser may not write to its folder, such as one from a snap. Please install another, or name it in ORVANE_BROWSER by its path in /snap/bin.',
+    'The browser may not write to its folder, such as one from a snap. Install another, or name it in ORVANE_BROWSER by its path in /snap/bin.',
   ],
   [/Missing X server|cannot open display/i, "The display that DISPLAY names can't be reached."],
 ]

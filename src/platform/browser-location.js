@@ -61,7 +61,7 @@ export function snapOf(program) {
 export function missingBrowserMessage(env = process.env, platform = process.platform) {
   if (env.ORVANE_BROWSER) return `ORVANE_BROWSER names no program: ${env.ORVANE_BROWSER}`
   const browser = platform === 'darwin' ? 'Google Chrome' : 'Chromium (package chromium)'
-  return `Orvane draws its windows with a browser of the Chromium family: please install ${browser}.`
+  return `Orvane draws its windows with a browser of the Chromium family: install ${browser}.`
 }
 
 function isProgram(path) {

@@ -33,6 +33,6 @@ test('a socket that was left behind does not count, and still one of several sta
 test('what cannot be a socket that was left behind is named, not removed', async () => {
   mkdirSync(join(folder, 'instance.sock'))
   await expect(claimSingleInstance(folder, running)).rejects.toThrow(
-    `Orvane needs the place of ${folder}/instance.sock: please remove what lies there.`,
+    `Orvane needs the place of ${folder}/instance.sock: remove what lies there.`,
   )
 })

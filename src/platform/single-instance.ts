@@ -63,7 +63,7 @@ function removeLeftover(path: string): void {
   try {
     rmSync(path, { force: true })
   } catch {
-    throw new CannotStart(`Orvane needs the place of ${path}: please remove what lies there.`)
+    throw new CannotStart(`Orvane needs the place of ${path}: remove what lies there.`)
   }
 }
 

@@ -341,7 +341,7 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
     const message =
       writing.opened || writing.asks
         ? `The screen shows ${what}, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.`
-        : 'Something else than the agent’s input box has the keyboard there, such as an editor. Read the screen and close it with keys, or pass force: true to type text anyway.'
+        : 'Something other than the agent’s input box has the keyboard there, such as an editor. Read the screen and close it with keys, or pass force: true to type text anyway.'
     return new Refusal('awaiting_input', message)
   }
   if (!holdsText || writing.continues) return null

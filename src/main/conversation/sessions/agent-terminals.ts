@@ -174,7 +174,7 @@ export class AgentTerminals {
     if (unreadable) return reject('unreadable', unreadable)
     if (hasCursorInBox === false) {
       const title = agent && mirror.openedTitle(sessionId, agent)
-      const what = title ? `“${title}” is open` : 'Something else than the input box has the keyboard'
+      const what = title ? `“${title}” is open` : 'Something other than the input box has the keyboard'
       return reject('awaiting_input', `${what} in the agent's terminal. Close it there first.`)
     }
     // In tmux, no record may tell which agent it is.
