@@ -1,6 +1,7 @@
 /**
- * The browser that draws the windows: the one that `ORVANE_BROWSER` names (a path or a command), else the
- * first of the usual ones, and one from a snap only where there is no other. Nothing when there is none. On macOS, the one that was used before stays while it is installed.
+ * The browser that draws the windows: the one that `ORVANE_BROWSER` names (a path or a command), else the first of the usual ones,
+ * and one from a snap only where there is no other. Nothing when there is none. On macOS, the one that was used before stays while
+ * it is installed.
  */
 export function findBrowser(
   env?: NodeJS.ProcessEnv,

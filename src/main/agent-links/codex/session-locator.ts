@@ -107,8 +107,8 @@ export class CodexSessionLocator {
   }
 
   /**
-   * Looks for the conversation of a Codex that starts now, in `cwd` unless its process runs elsewhere. A terminal has one watch at most; a new one
-   * replaces it. Answers what ends this watch.
+   * Looks for the conversation of a Codex that starts now, in `cwd` unless its process runs elsewhere. A terminal has one watch at
+   * most; a new one replaces it. Answers what ends this watch.
    */
   watch(
     cwd: string,

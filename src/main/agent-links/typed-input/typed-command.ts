@@ -24,8 +24,8 @@ export async function isTypedCommand(
 export const BEHIND_PROMPT = /[$#%❯➜λ»>]\s+(\S.*)$/
 
 /**
- * The command that an Enter is about to run: empty when it can't be told, null when no shell seems to read it. Where the keys don't tell it, as with one from
- * the shell's history, `typed` is empty, and the screen does, once it shows the end that was typed.
+ * The command that an Enter is about to run: empty when it can't be told, null when no shell seems to read it. Where the keys don't
+ * tell it, as with one from the shell's history, `typed` is empty, and the screen does, once it shows the end that was typed.
  */
 export function commandAtPrompt(
   screens: Pick<TerminalMirror, 'hasAtPrompt' | 'bracketedPaste' | 'inputLine'>,

@@ -5,7 +5,7 @@ import { readBytes, withRegularFile } from '../../disk/regular-file'
 const TAIL_BYTES = 64 * 1024
 const BEGINS_ANOTHER = /^\/(?:clear|reset|new)\s*$/
 
-/** Whether the last thing that the person said in a conversation was to begin another one. Claude Code notes all prompts in one file. */
+/** Whether the person's last prompt in a conversation was to begin another one. Claude Code notes all prompts in one file. */
 export function wasLeft(configDir: string, conversationId: string): boolean {
   const tail = withRegularFile(join(configDir, 'history.jsonl'), (file, { size }) =>
     readBytes(file, Math.max(0, size - TAIL_BYTES), size).toString(),

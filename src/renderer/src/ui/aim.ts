@@ -40,8 +40,8 @@ const isDrawn = (element: Element) =>
   element.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true })
 
 /**
- * Has a press do nothing where, a moment ago, the same button of something else stood, or a menu, dialog or page that isn't there any more.
- * Keys, screen readers and scripts press without a pointer, and aren't held up.
+ * Has a press do nothing where, a moment ago, the same button of something else stood, or a menu, dialog or page that isn't there any
+ * more. Keys, screen readers and scripts press without a pointer, and aren't held up.
  */
 export function guardAim(): void {
   let isMissed = false

@@ -49,7 +49,10 @@ let broughtAt = Number.NEGATIVE_INFINITY
 /** Nobody reads in less what has come, and means it with a shortcut. */
 const UNREAD_MS = 1000
 
-/** Watches where the person types, and brings the keyboard back there when menus and dialogs let go of it. Answers the function that stops it. */
+/**
+ * Watches where the person types, and brings the keyboard back there when menus and dialogs let go of it. Answers the function that
+ * stops it.
+ */
 export function trackSessionInputFocus(): () => void {
   setKeyboardHome(giveBack)
   const noteInput = ({ target }: FocusEvent) => {
