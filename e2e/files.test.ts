@@ -261,10 +261,11 @@ test('a hostile document reaches nobody and gets no keys that are meant for othe
   await press('[data-file-preview] ::-p-text(Side by side)')
   await page.waitForSelector('[data-file-preview]', { hidden: true })
   const frame = await documentFrame('hostile.html')
-  // It could float above all programs, and take the next click anywhere on the screen.
+  // It could float above all programs, take the next click anywhere on the screen, and hold up all windows.
   for (const each of [frame, ...frame.childFrames()]) {
-    const powers = "[document.featurePolicy.allowsFeature('picture-in-picture'), 'EyeDropper' in window]"
-    expect(await each.evaluate(powers)).toEqual([false, false])
+    const powers = `[document.featurePolicy.allowsFeature('picture-in-picture'),
+      'EyeDropper' in window, 'BroadcastChannel' in window]`
+    expect(await each.evaluate(powers)).toEqual([false, false, false])
   }
   const ownPage = "URL.createObjectURL(new Blob(['<h1>'], { type: 'text/html' }))"
   for (const place of ["'tel:1'", "'mailto:ada@example.com'", ownPage])

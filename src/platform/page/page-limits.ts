@@ -42,8 +42,9 @@ if (window === window.top) {
   openOutside()
 } else {
   outlastRewriting(() => tellOtherWorld('orvane:rewritten'))
-  // A frame would speak to the desktop as if it were the application, or take the next click anywhere on the screen.
-  for (const name of ['Notification', 'EyeDropper']) Reflect.deleteProperty(window, name)
+  // A frame would speak to the desktop as if it were the application, take the next click anywhere on the screen, or hold up the
+  // whole browser with messages that reach no other page.
+  for (const name of ['Notification', 'EyeDropper', 'BroadcastChannel']) Reflect.deleteProperty(window, name)
   keepKeyboardAway()
   keepFromOwnPages()
 }
