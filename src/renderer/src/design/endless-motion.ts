@@ -1,5 +1,9 @@
 /** Beside a cursor that blinks and a clock that ticks, this makes ten pictures a second. */
-const STEP_MS = 120
+const SHORTEST_STEP_MS = 120
+/** Of what moves slowly, fewer pictures look the same. */
+const STEPS = 10
+/** After this, what moves may be in sight again. */
+const LONGEST_STEP_MS = 1000
 
 /** What moves for as long as it is there, and can be seen. */
 const moving = new Set<Element>()
@@ -28,16 +32,20 @@ export function moveEndlessTogether(): void {
 
 function moveOn(): void {
   clearTimeout(timer)
+  let step = LONGEST_STEP_MS
   for (const element of moving) {
     const animations = endlessOf(element)
     if (animations.length === 0) {
       moving.delete(element)
       sight.unobserve(element)
     } else if (element.checkVisibility({ visibilityProperty: true })) {
-      for (const animation of animations) animation.currentTime = document.timeline.currentTime
+      for (const animation of animations) {
+        animation.currentTime = document.timeline.currentTime
+        step = Math.min(step, Number(animation.effect!.getComputedTiming().duration) / STEPS)
+      }
     }
   }
-  if (!document.hidden && moving.size > 0) timer = window.setTimeout(moveOn, STEP_MS)
+  if (!document.hidden && moving.size > 0) timer = window.setTimeout(moveOn, Math.max(step, SHORTEST_STEP_MS))
 }
 
 const endlessOf = (element: Element) =>

@@ -38,6 +38,7 @@ const resting = new WeakSet<Animation>()
  * stands still, and is moved on from here.
  */
 function blink(): void {
+  if (document.hidden) return
   for (const animation of document.getAnimations()) {
     if (!(animation instanceof CSSAnimation && animation.animationName.startsWith('blink_'))) continue
     if (resting.has(animation)) animation.currentTime = animation.currentTime === 0 ? BLINK_MS : 0
