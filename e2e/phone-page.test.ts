@@ -427,7 +427,7 @@ test('a terminal takes keys, lines and passwords, also when the line breaks', as
   await onScreen('Server', 'at-prompt> echo sum $((40 + 2))')
   await tap('Control C')
 
-  await type('Line for the terminal', 'read -sp "Password: " word; echo "[$word]"')
+  await type('Line for the terminal', 'read -sp "Passwort: " word; echo "[$word]"')
   await tap('Send')
   await phone.waitForSelector('[aria-label="Password or PIN"]:focus')
   await phone.keyboard.type('tidal wave')

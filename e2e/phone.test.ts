@@ -117,7 +117,17 @@ test('the settings turn phones on, pair one, show it and disconnect it', async (
   await shows('Connected now (1)')
   await shows('Safari · iPhone')
 
+  const written = () =>
+    phone.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('draft:')).length)
+  await phone.evaluate(() =>
+    localStorage.setItem('draft:chat:s', JSON.stringify({ value: 'Between us', at: 1 })),
+  )
+  await phone.goto(`http://127.0.0.1:${port}/?session=${sessions[0].id}&view=terminal`)
+  await phone.waitForSelector('[data-twk-private="Terminal"]')
+  await shows('Connected now (1)')
+  expect(await written()).toBe(1)
   await press('Disconnect Ada’s phone now')
+  await app.until(async () => (await written()) === 0, 'the end of what was written there')
   await shows('Paired devices (0)')
   await shows('Connected now (0)')
   expect(await ask(phone, PHONE_API.sessions)).toMatchObject({ status: 401 })

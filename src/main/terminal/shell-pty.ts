@@ -4,6 +4,7 @@ import { type IPty, spawn } from 'node-pty'
 import type { TerminalSize } from '../../shared/terminal'
 import { loginArguments } from '../agent-programs/shells/shell-choice'
 import { spoolFolder } from '../disk/orvane-folder'
+import { runWithLimits } from '../programs/limited-run'
 import { closingLeftDevices } from './left-devices'
 import { installedLocales, withUtf8 } from './locale'
 
@@ -80,6 +81,19 @@ export function isEntering({ pid }: IPty): boolean {
   } catch {
     return false
   }
+}
+
+const SETTINGS_MS = 1000
+
+/** Whether a program reads a whole line there that isn't shown: so nearly all ask for a password. */
+export async function readsHiddenLine(pty: IPty): Promise<boolean> {
+  const { ptsName } = pty as IPty & { ptsName: string }
+  const call = { program: '/bin/sh', args: ['-c', 'exec stty -a <"$0"', ptsName] }
+  const { stdout } = await runWithLimits(call, { timeoutMs: SETTINGS_MS })
+  const settings = Buffer.concat(stdout)
+    .toString()
+    .split(/[\s;]+/)
+  return settings.includes('icanon') && settings.includes('-echo')
 }
 
 function shellEnvironment(id: string): NodeJS.ProcessEnv {

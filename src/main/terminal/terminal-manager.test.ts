@@ -338,6 +338,16 @@ test.each(['emacs', 'vi'])(
   },
 )
 
+test('Whoever reads a line unseen asks for a secret, whatever the words; who reads single keys does not', async () => {
+  const { host, openView, run } = startHost()
+  const view = await openView()
+  run('read -sp "Kennwort: " word; stty -icanon -echo; echo; echo keys; read -n 1; stty sane')
+  await eventually(async () => expect(await host.asksSecret('a')).toBe(true))
+  run('tide')
+  await showsLine(view, 'keys')
+  expect(await host.asksSecret('a')).toBe(false)
+})
+
 test('A long paste costs nothing while its program doesn’t read, and arrives whole when it does', async () => {
   const { host, openView, run } = startHost()
   const view = await openView()

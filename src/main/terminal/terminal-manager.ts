@@ -19,7 +19,7 @@ import type { WindowOutput } from './output/window-output'
 import { PtyInput } from './pty-input'
 import { clampPtySize, PTY_DEFAULT_COLS, PTY_DEFAULT_ROWS } from './pty-size'
 import { silentFolderNotice } from './shell-end'
-import { isEntering, shellProgram, spawnInTerminal } from './shell-pty'
+import { isEntering, readsHiddenLine, shellProgram, spawnInTerminal } from './shell-pty'
 import { TerminalEventBus } from './terminal-event-bus'
 
 /** Sees what is typed before a terminal's program does. */
@@ -484,6 +484,12 @@ export class TerminalManager {
   /** When a text was last typed, by whomever; 0 for never. */
   typedAt(id: string): number {
     return this.terminals.get(id)?.typedAt ?? 0
+  }
+
+  /** Whether its program asks for something that nobody may see. */
+  async asksSecret(id: string): Promise<boolean> {
+    const terminal = this.terminals.get(id)
+    return terminal !== undefined && !terminal.exited && (await readsHiddenLine(terminal.pty))
   }
 
   /** The process of the terminal's shell, while that runs: afterwards its number may be another one's. */

@@ -116,7 +116,9 @@ export const MAY_BE_TYPED_MESSAGE = 'This may have been typed. Look first.'
 
 /** What the server tells a phone's terminal. The snapshot comes first, then all output after it, each once and in order. */
 export type PhoneTerminalMessage =
-  | { type: 'snapshot'; data: string; cols: number; rows: number; role: PhoneRole }
+  | { type: 'snapshot'; data: string; cols: number; rows: number; role: PhoneRole; asksSecret: boolean }
+  /** Whether the program asks for something that nobody may see has changed. */
+  | { type: 'secret'; asksSecret: boolean }
   | { type: 'output'; data: string }
   | { type: 'size'; cols: number; rows: number }
   /** No program runs in the terminal. */

@@ -11,9 +11,11 @@ import { hearTerminalInput, type TerminalInputDependencies } from './terminal-in
 const MAX_BUFFERED_BYTES = 8 * 1024 * 1024
 /** What a program printed last is still on its way when it has ended. */
 const LAST_OUTPUT_MS = 50
+/** A program that has printed nothing for so long may be asking something. */
+const REST_MS = 100
 
 interface TerminalSocketDependencies extends TerminalInputDependencies {
-  terminals: Pick<TerminalManager, 'attachRemote' | 'writeFromView' | 'events'>
+  terminals: Pick<TerminalManager, 'attachRemote' | 'writeFromView' | 'asksSecret' | 'events'>
   mirror: Pick<TerminalMirror, 'hasExited' | 'wheelReports'>
 }
 
@@ -43,6 +45,29 @@ export function serveTerminalSocket(
     socket.close(PHONE_CLOSE_CODES.ended, reason)
   }
 
+  let asksSecret = false
+  let resting: NodeJS.Timeout | undefined
+  const readAsksSecret = async () => {
+    try {
+      return role !== 'watch' && (await terminals.asksSecret(sessionId))
+    } catch (error) {
+      console.error('[phone] the settings of a terminal could not be read:', error)
+      return false
+    }
+  }
+  const look = async () => {
+    resting = undefined
+    const before = asksSecret
+    asksSecret = await readAsksSecret()
+    if (asksSecret !== before) follow({ type: 'secret', asksSecret })
+  }
+  const lookOnceItRests = () => {
+    // After the answer, it may go on printing without a rest.
+    if (asksSecret && resting) return
+    clearTimeout(resting)
+    resting = setTimeout(look, REST_MS)
+  }
+
   const resized = (id: string, cols: number, rows: number) => {
     if (id !== sessionId) return
     // Only the newest of them counts.
@@ -58,27 +83,34 @@ export function serveTerminalSocket(
   socket.on('message', data => {
     if (socket.readyState !== socket.OPEN || !visit.stillAllowed()) return
     hearTerminalInput(String(data), visit, deps)
-      .then(answer => answer && send(answer))
+      .then(answer => {
+        if (answer) send(answer)
+        // Not every program prints something once it has the secret.
+        if (asksSecret) lookOnceItRests()
+      })
       .catch(error => console.error('[phone] typing failed:', error))
   })
   socket.once('close', () => {
     stopPings()
     clearTimeout(ending)
+    clearTimeout(resting)
     detach()
     terminals.events.off('resized', resized).off('exited', exited)
   })
 
   const attach = async () => {
-    const attached = await terminals.attachRemote(sessionId, data =>
-      follow({ type: 'output', data: withoutWayOn(data) }),
-    )
+    asksSecret = await readAsksSecret()
+    const attached = await terminals.attachRemote(sessionId, data => {
+      follow({ type: 'output', data: withoutWayOn(data) })
+      lookOnceItRests()
+    })
     if (!attached) return end('not running')
     if (socket.readyState !== socket.OPEN) return attached.detach()
     detach = attached.detach
     // A terminal outlives its program.
     if (mirror.hasExited(sessionId)) return end('not running')
     const { snapshot, cols, rows } = attached
-    send({ type: 'snapshot', data: withoutWayOn(snapshot ?? ''), cols, rows, role })
+    send({ type: 'snapshot', data: withoutWayOn(snapshot ?? ''), cols, rows, role, asksSecret })
     const followed = waiting ?? []
     waiting = null
     for (const message of followed) send(message)

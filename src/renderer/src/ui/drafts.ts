@@ -39,6 +39,11 @@ export function writeDraft(place: string, value: unknown): void {
   keep(place, draft)
 }
 
+/** Whoever has the page next finds nothing of what was written. */
+export function forgetDrafts(): void {
+  for (const place of drafts.keys()) writeDraft(place, null)
+}
+
 /** To whom things of one kind are being written. */
 export const draftOwners = (kind: string): string[] =>
   [...drafts].flatMap(([place, { value }]) => {

@@ -1,11 +1,12 @@
 import { Lock, Smartphone } from 'lucide-react'
-import { type FormEvent, useId, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import type { PhonePairingResponse, PhoneRefusalReason } from '../../../../shared/phone/api'
 import { errorWords } from '../../../../shared/text/error-words'
 import { Button } from '../../ui/button'
 import { FieldNote, TextField } from '../../ui/field'
 import { computerWord } from '../../ui/mac'
 import { pair } from '../requests/client'
+import { finishDisconnection } from '../requests/disconnected'
 import { AT_ONCE_MS, newRequestId, repeatUntilAnswered } from '../requests/repeating'
 import styles from './pair-screen.module.css'
 
@@ -40,6 +41,7 @@ interface PairScreenProps {
 
 export function PairScreen({ reason, onPaired }: PairScreenProps) {
   const canPair = reason === 'pairing_required'
+  useEffect(finishDisconnection, [])
   const Icon = canPair ? Smartphone : Lock
   return (
     <main className={styles.screen}>

@@ -6,6 +6,7 @@ import {
 } from '../../../../shared/phone/api'
 import type { PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { computerWord } from '../../ui/mac'
+import { noteDisconnected } from './disconnected'
 import { noteMacClock } from './mac-clock'
 import { tellAnswer } from './page-return'
 
@@ -54,14 +55,11 @@ async function exchange(path: string, init?: RequestInit): Promise<Exchange> {
   const clock = response.headers.get(PHONE_CLOCK_HEADER)
   const answeredAt = Number(clock ?? NaN)
   noteMacClock(answeredAt, askedAt)
-  const body: unknown = await response.json().catch(() => null)
-  if (clock !== null && body !== null) tellAnswer()
-  return {
-    status: response.status,
-    isGood: response.ok,
-    answeredAt,
-    body: typeof body === 'object' && !Array.isArray(body) ? (body as JsonObject | null) : null,
-  }
+  const answer: unknown = await response.json().catch(() => null)
+  if (clock !== null && answer !== null) tellAnswer()
+  const body = typeof answer === 'object' && !Array.isArray(answer) ? (answer as JsonObject | null) : null
+  if (body?.['error'] === 'revoked') noteDisconnected()
+  return { status: response.status, isGood: response.ok, answeredAt, body }
 }
 
 function refusal({ status, body }: Exchange): Error {

@@ -8,7 +8,7 @@ class FakeSocket {
   readyState = 0
   onopen: (() => void) | null = null
   onmessage: ((event: { data: string }) => void) | null = null
-  onclose: (() => void) | null = null
+  onclose: ((event: { code: number }) => void) | null = null
   close = vi.fn()
 
   constructor(readonly url: string) {
@@ -64,7 +64,7 @@ function start(stableMs: number) {
 /** How long it takes until the next one begins. */
 function delayAfterClose(): number {
   const { length } = FakeSocket.all
-  FakeSocket.all.at(-1)!.onclose?.()
+  FakeSocket.all.at(-1)!.onclose?.({ code: 1006 })
   let ms = 0
   for (; FakeSocket.all.length === length; ms++) vi.advanceTimersByTime(1)
   return ms
@@ -111,10 +111,10 @@ test('what comes on a connection tells that the line is there', () => {
 
 test('whoever comes back doesn’t wait, and an ended one never comes back', () => {
   const { socket } = start(0)
-  FakeSocket.all[0]!.onclose!()
+  FakeSocket.all[0]!.onclose!({ code: 1006 })
   hideFor(1)
   expect(FakeSocket.all).toHaveLength(2)
-  FakeSocket.all[1]!.onclose!()
+  FakeSocket.all[1]!.onclose!({ code: 1006 })
   socket.end()
   vi.advanceTimersByTime(60_000)
   hideFor(6000)
@@ -138,7 +138,7 @@ test('when the Mac answers again, connections from before the silence are renewe
 test('a lost connection doesn’t wait while the Mac answers others', () => {
   const { openings } = start(0)
   for (let losses = 0; losses < 6; losses++) delayAfterClose()
-  FakeSocket.all.at(-1)!.onclose!()
+  FakeSocket.all.at(-1)!.onclose!({ code: 1006 })
   tellAnswer()
   expect(openings).toHaveLength(7)
   vi.advanceTimersByTime(1000)

@@ -1,4 +1,6 @@
+import { PHONE_CLOSE_CODES } from '../../../../shared/phone/api'
 import { socketUrl } from './client'
+import { noteDisconnected } from './disconnected'
 import { onAnswer, onConnectionReturn, tellAnswer } from './page-return'
 import { reconnectDelay } from './repeating'
 
@@ -66,7 +68,10 @@ export class LiveSocket {
       this.isHearing = false
       this.options.onMessage(message)
     }
-    socket.onclose = () => this.closed()
+    socket.onclose = ({ code }) => {
+      if (code === PHONE_CLOSE_CODES.revoked) noteDisconnected()
+      this.closed()
+    }
   }
 
   /** Answers whether there was a connection to send it on. */

@@ -209,9 +209,12 @@ function Typing({ link, line, lines }: TypingProps) {
   )
 }
 
+const NO_QUESTION = 'What you type is hidden'
+
 /** What the program in the terminal asks for that nobody may see. */
 function useSecretPrompt(link: TerminalLink): string | null {
   useStore(link.state, state => state.screenVersion)
+  const asksSecret = useStore(link.state, state => state.asksSecret)
   const { buffer, cols } = link.emulator
   const { active } = buffer
   const last = active.baseY + active.cursorY
@@ -219,5 +222,5 @@ function useSecretPrompt(link: TerminalLink): string | null {
   const texts = rows
     .filter(row => row >= 0)
     .map(row => active.getLine(row)?.translateToString(true).trimEnd() ?? '')
-  return secretPrompt(texts.join('\n'), cols)
+  return secretPrompt(texts.join('\n'), cols) ?? (asksSecret ? texts.at(-1)!.trim() || NO_QUESTION : null)
 }

@@ -14,6 +14,12 @@ test.each([
   ["Enter passphrase for key '/home/dev/.ssh/id_ed25519':", true],
   ["Enter PIN for 'card':", true],
   ['Confirm password:', true],
+  ["Password for 'https://dev@github.com':", true],
+  ["Username for 'https://github.com':", false],
+  ...['Enter password:', 'New password:', '(current) UNIX password:', 'Retype new UNIX password:'].map(
+    (prompt): [string, boolean] => [prompt, true],
+  ),
+  ['[sudo] password for dev: ****', '[sudo] password for dev:'],
   ['Password:\n\n', 'Password:'],
   ['Password (again)?', false],
   ['Overwrite? [y/N]:', false],

@@ -3,10 +3,12 @@ export const SECRET_PROMPT_ROWS = 3
 const MAX_PROMPT_LENGTH = 120
 const MAX_SECRET_LENGTH = 4096
 
+/** Most programs are known by how they read: the Mac tells. These words are for those that it can't know, such as those elsewhere. */
 const PROMPTS = [
   /^\[sudo\] password for [^:]+:$/i,
   /^[^\s@]+@[^\s:]+['’]s password:$/i,
-  /^password(?: for [^:]+)?:$/i,
+  /^password(?: for (?:[^:]+|['’].+['’]))?:$/i,
+  /^(?:\(current\)|(?:enter|retype) new|new|old|current|enter|retype)(?: unix)? password:$/i,
   /^enter passphrase(?: for key ['’].+['’])?:$/i,
   /^enter pin(?: for [^:]+)?:$/i,
   /^(?:repeat|verify|confirm) password:$/i,
@@ -18,7 +20,8 @@ export function secretPrompt(screen: string, columns = Infinity): string | null 
   while (lines.at(-1) === '') lines.pop()
   let candidate = lines.pop() ?? ''
   for (;;) {
-    candidate = candidate.trimStart()
+    // Some show a star for each letter.
+    candidate = candidate.trimStart().replace(/: ?\*+$/, ':')
     const isOther =
       candidate === '' || candidate.length > MAX_PROMPT_LENGTH || /\?|y\s*\/\s*n/i.test(candidate)
     if (isOther) return null

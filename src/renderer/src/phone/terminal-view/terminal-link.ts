@@ -49,6 +49,8 @@ export interface TerminalState {
   size: { cols: number; rows: number } | null
   /** What the Mac lets this connection do. */
   role: PhoneRole | null
+  /** Whether its program asks for something that nobody may see. */
+  asksSecret: boolean
   /** What has been on its way for longer than a moment. */
   sending: 'input' | 'scrolling' | null
   /** What it refused just now. */
@@ -67,6 +69,7 @@ export class TerminalLink {
     status: 'connecting',
     size: null,
     role: null,
+    asksSecret: false,
     sending: null,
     notice: null,
     fontVersion: 0,
@@ -268,13 +271,16 @@ export class TerminalLink {
       case 'snapshot': {
         this.redraw(message)
         this.socket.noteGood()
-        this.state.setState({ status: 'live', role: message.role })
+        this.state.setState({ status: 'live', role: message.role, asksSecret: message.asksSecret })
         this.onItsWay.resume()
         this.onLive?.()
         return
       }
       case 'output':
         this.feed.write(message.data, () => {})
+        return
+      case 'secret':
+        this.state.setState({ asksSecret: message.asksSecret })
         return
       case 'size':
         this.feed.afterParsing(() => this.resize(message))
