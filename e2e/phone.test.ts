@@ -151,25 +151,27 @@ test('a row says who is there and what they ask as their chat does', async () =>
   const script = join(home, 'asks.mjs')
   writeFileSync(script, ASKS)
   await press('Open Terminal')
-  const id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
+  const session = () => page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!)
+  const { id } = await session()
   const type = async (text: string, shown: string) => {
     await page.evaluate((id, text) => api.sendTextToTerminal(id, text), id, text)
     const lines = () => page.evaluate(id => api.getTerminalPreview(id, 10), id)
     await app.until(async () => (await lines()).join().includes(shown), shown)
   }
   await type('', 'at-prompt>')
-  await type('claude\r', '? for shortcuts')
+  await type(`claude; ORVANE_AGENT_SCRIPT=${script} codex\r`, '? for shortcuts')
   await type('Hello\r', 'You said: Hello')
-  await type('/exit\r', 'at-prompt>')
-  await type(`ORVANE_AGENT_SCRIPT=${script} codex\r`, 'Pick the store')
+  await app.until(async () => (await session()).cliToolName === 'claude', 'the link')
+  await type('/exit\r', 'Pick the store')
 
   await page.evaluate(() => api.setPhoneEnabled(true))
   const phone = await openPhone()
   const { pairing } = await page.evaluate(() => api.startPhonePairing('drive'))
   await ask(phone, PHONE_API.pair, { code: pairing!.code })
   const row = async () => (await ask(phone, PHONE_API.sessions)).sessions[0]
-  await app.until(async () => (await row()).state === 'waiting', 'the question')
-  expect(await row()).toMatchObject({ agent: 'codex', question: 'Pick the store for the orders.' })
+  // Its process is known a moment later than its screen.
+  await app.until(async () => (await row()).agent === 'codex', 'the other agent')
+  expect(await row()).toMatchObject({ state: 'waiting', question: 'Pick the store for the orders.' })
   const { prompt } = await page.evaluate(async id => (await api.getConversation(id))!, id)
   expect(prompt).toMatchObject({ agent: 'codex', question: 'Pick the store for the orders.' })
 })
