@@ -10,7 +10,21 @@ test.each([
   const budget = new FrameBudget()
   const verdicts = Array.from({ length: frames }, (_, index) => {
     budget.gone(String(index - kept))
-    return budget.isOverWith(String(index), index * everyMs)
+    const now = index * everyMs
+    // Empty at first, and then with its page.
+    return [
+      budget.isOverWith(String(index), now),
+      budget.isOverWithPage(now),
+      budget.isOverWithPage(now),
+    ].includes(true)
   })
   expect(verdicts.includes(true)).toBe(isOver)
+})
+
+test('a frame may get a new page with each key, but not a thousand within a minute', () => {
+  for (const everyMs of [61, 59]) {
+    const budget = new FrameBudget()
+    const verdicts = Array.from({ length: 1100 }, (_, index) => budget.isOverWithPage(index * everyMs))
+    expect(verdicts.includes(true)).toBe(everyMs === 59)
+  }
 })

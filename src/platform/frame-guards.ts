@@ -22,6 +22,13 @@ export async function guardFrames(
   let firstContext: number | undefined
   const innerFrames = new FrameBudget()
   let isFlood = false
+  const note = (isOver: boolean) => {
+    if (isFlood || !isOver) return
+    isFlood = true
+    heard(['flood'], address, false)
+    // What it has begun would hold up the window's own answer.
+    session.send('Page.crash').catch(() => {})
+  }
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name === '__orvaneGuard') heard(JSON.parse(payload), address, executionContextId !== firstContext)
   })
@@ -47,11 +54,11 @@ export async function guardFrames(
   // Frames of the window's own page get a process each.
   if (frameProcess) {
     session.on('Page.frameAttached', ({ frameId: inner }) => {
-      if (!isFlood && innerFrames.isOverWith(inner, Date.now())) {
-        isFlood = true
-        heard(['flood'], address, false)
-      }
+      note(innerFrames.isOverWith(inner, Date.now()))
       void hear(inner)
+    })
+    session.on('Page.frameRequestedNavigation', ({ frameId: inner }) => {
+      if (inner !== frameId) note(innerFrames.isOverWithPage(Date.now()))
     })
     session.on('Page.frameDetached', ({ frameId: inner }) => innerFrames.gone(inner))
   }
