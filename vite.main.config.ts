@@ -6,7 +6,7 @@ const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.u
 /** The main process. Packages stay outside and are loaded from node_modules, save where that takes longer. */
 export default defineConfig({
   publicDir: false,
-  ssr: { noExternal: ['zod', 'smol-toml', 're2js', 'ws'] },
+  ssr: { noExternal: ['zod', 'smol-toml', 're2js', 'ws', 'diff'] },
   build: {
     ssr: true,
     outDir: path('dist/main'),
