@@ -1,12 +1,13 @@
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
+import { dependencies } from './package.json' with { type: 'json' }
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
-/** The main process. Packages stay outside and are loaded from node_modules, save where that takes longer. */
+/** The main process. The installed application has no other packages beside it than `dependencies`, so all others are built in. */
 export default defineConfig({
   publicDir: false,
-  ssr: { noExternal: ['zod', 'smol-toml', 're2js', 'ws', 'diff'] },
+  ssr: { external: Object.keys(dependencies), noExternal: true },
   build: {
     ssr: true,
     outDir: path('dist/main'),
