@@ -55,7 +55,7 @@ const SCENES: Scene[] = [
     pictures: [4, 12],
     atMost: 10,
   },
-  { name: 'terminal of an agent at work', show: page => showSession(page, 0), pictures: [9, 18], atMost: 20 },
+  { name: 'terminal of an agent at work', show: page => showSession(page, 0), pictures: [9, 12], atMost: 20 },
   {
     name: 'chat of an agent at work',
     async show(page) {

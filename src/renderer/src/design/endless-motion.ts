@@ -15,6 +15,8 @@ const sight = new IntersectionObserver(changes => {
   moveOn()
 })
 let timer: number | undefined
+/** From here on, a picture that is drawn anyway takes the next step along. */
+let halfway = 0
 
 /**
  * A running animation has the browser draw sixty pictures a second for as long as it runs. So those without an end, such as
@@ -28,6 +30,11 @@ export function moveEndlessTogether(): void {
     sight.observe(target as Element)
   })
   document.addEventListener('visibilitychange', moveOn)
+}
+
+/** Whoever is about to draw a picture says so: what moves then needs none of its own. */
+export function moveWithPicture(): void {
+  if (performance.now() > halfway) moveOn()
 }
 
 function moveOn(): void {
@@ -45,7 +52,9 @@ function moveOn(): void {
       }
     }
   }
-  if (!document.hidden && moving.size > 0) timer = window.setTimeout(moveOn, Math.max(step, SHORTEST_STEP_MS))
+  step = Math.max(step, SHORTEST_STEP_MS)
+  halfway = performance.now() + step / 2
+  if (!document.hidden && moving.size > 0) timer = window.setTimeout(moveOn, step)
 }
 
 const endlessOf = (element: Element) =>

@@ -7,6 +7,7 @@ import { OutputFeed } from '../../../shared/emulator/output-feed'
 import { restingHistory } from '../../../shared/emulator/resting-lines'
 import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
+import { moveWithPicture } from '../design/endless-motion'
 import { copyText } from '../ui/copying'
 import {
   debugCountPtyResize,
@@ -292,6 +293,7 @@ export class SessionTerminal {
     this.earlyTyping.dispose()
     for (const data of this.typedEarly) type(data)
     emulator.onData(type)
+    emulator.onRender(moveWithPicture)
     // The old way to report the mouse. Beyond column 95 it takes bytes that are no text, which would be misread.
     emulator.onBinary(data => /^[\0-\x7f]*$/.test(data) && type(data))
     // First listen, then confirm: what was held back since the snapshot comes right after.
