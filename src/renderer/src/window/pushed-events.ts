@@ -27,7 +27,7 @@ import { dialogInFront, isCovered } from '../ui/layers/keyboard'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { showToast } from '../ui/notices/toast'
 import { isMainAppWindow, openedFor } from './window-mode'
-import { handleTerminalZoom } from './zoom-keys'
+import { handleZoomKey } from './zoom-keys'
 
 /** Keeps the model in step with what the main process and other surfaces change. */
 export function followPushedEvents(): void {
@@ -50,7 +50,7 @@ export function followPushedEvents(): void {
     .then(pending => pending.forEach(notePending))
     .catch(error => console.error('Failed to read which agents wait for their first message:', error))
   api.onSessionRestoreBlocked(({ sessionId, message }) => showHandoffNotice(sessionId, message))
-  api.onTerminalZoom(handleTerminalZoom)
+  api.onTerminalZoom(handleZoomKey)
 
   if (isMainAppWindow) {
     window.addEventListener('keydown', noteWriting, true)

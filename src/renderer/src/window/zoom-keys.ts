@@ -15,7 +15,7 @@ const isInSight = (view: string) => [...document.querySelectorAll(`${view}:not([
  * Zooms the document, the map or the chats if they have the keyboard, else the terminals if any is in sight, else the chats. The
  * sizes of terminals and chats belong to this window and are not stored.
  */
-export function handleTerminalZoom(key: string): void {
+export function handleZoomKey(key: string): void {
   if (isRecordingShortcut() || zoomFocusedDocument(key) || zoomFocusedMap(key)) return
   const isInChat = document.activeElement?.closest('.chat-view')
   if (!isInChat && isInSight('.xterm')) {
