@@ -1,6 +1,9 @@
 import { APP_PAGE_TABS_WITH_STATUS } from '../../shared/organisation/page-tab-ids'
 
-/** Why the sessions' screens are read: the sidebar shows their status, a page does, or phones hear of it. Setters answer whether they changed anything. */
+/**
+ * Why the sessions' screens are read: the sidebar shows their status, a page does, or phones hear of it. Setters answer whether they
+ * changed anything.
+ */
 export class StatusPollerReasons {
   sidebarShown = false
   /** Phones can reach this computer. */

@@ -13,8 +13,8 @@ const WHOLE_OUTPUT_CHARS = 16_000
 export const SUMMARY_CHARS = 120
 
 /**
- * Puts an output into its call's part, without its colours and cut to what a turn holds. A part that is filled a second time must lose
- * its `output_ref` and `output_size` first.
+ * Puts an output into its call's part, without its colours and cut to what a turn holds. A part that is filled a second time must
+ * lose its `output_ref` and `output_size` first.
  */
 export function trimOutput(tool: ToolPart, printed: string, ref: string): void {
   const output = stripTerminalControls(printed)

@@ -11,8 +11,8 @@ import { focusSessionInput } from '../session-view/input-focus'
 import { keepPageDuring } from '../tabs/page-tabs'
 
 /**
- * Adds a session and shows it: in the active pane of a split, and behind the page in front if that is to stay. Null when the main process refuses; telling
- * the person is the caller's part.
+ * Adds a session and shows it: in the active pane of a split, and behind the page in front if that is to stay. Null when the main
+ * process refuses; telling the person is the caller's part.
  */
 export async function handleAddSession(
   workspaceId: string,

@@ -25,7 +25,10 @@ async function copyDraft(text: string): Promise<void> {
   )
 }
 
-/** A session that was closed elsewhere leaves its place to the list, and so does an old alert's: that needs a word, and what was being written there a way out. */
+/**
+ * A session that was closed elsewhere leaves its place to the list, and so does an old alert's: that needs a word, and what was being
+ * written there a way out.
+ */
 export function useEndedNotice(mac: Mac, { sessionId, open, hasList, isListOpen }: Wanted): void {
   const last = useRef<PhoneSessionRow | null>(null)
   const told = useRef(new Set<string>())

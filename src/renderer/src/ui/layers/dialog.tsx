@@ -142,7 +142,10 @@ function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTM
   }, [cover, box])
 }
 
-/** A click counts when it began beside the box, did not close a menu over the dialog, and isn't the second of the double click that opened it. */
+/**
+ * A click counts when it began beside the box, did not close a menu over the dialog, and isn't the second of the double click that
+ * opened it.
+ */
 function usePressBeside(cover: RefObject<HTMLElement | null>, isCovered: () => boolean) {
   const beganBeside = useRef(false)
   const note = useEffectEvent(({ target }: PointerEvent) => {
