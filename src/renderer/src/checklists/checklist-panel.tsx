@@ -145,7 +145,7 @@ function OneChecklist({ checklist, current, todayKey, onShowSession, onClose }: 
   const onePress = useOnePress<HTMLUListElement>()
   return (
     <>
-      <ChecklistTop checklist={checklist} current={current} onClose={onClose} />
+      <ChecklistTop checklist={checklist} current={current} onRefused={setRefused} onClose={onClose} />
       {current.isGone ? (
         <p className={styles.gone} role="status">
           This checklist was deleted.{refused && ` You were writing: ${refused}`}

@@ -11,17 +11,20 @@ import { EditField } from './edit-field'
 interface ChecklistTopProps {
   checklist: Checklist
   current: CurrentChecklist
+  /** Hears what was written and has no place any more. */
+  onRefused(text: string): void
   onClose(): void
 }
 
 /** Its name, its place among the others, and the ways to them. */
-export function ChecklistTop({ checklist: { id, title }, current, onClose }: ChecklistTopProps) {
+export function ChecklistTop({ checklist: { id, title }, current, onRefused, onClose }: ChecklistTopProps) {
   const { checklists, index, page } = current
   const place = `checklist:${id}:title`
   const [isEditing, setIsEditing] = useState(() => draftAt(place) !== null)
-  const rename = (typed: string) => {
+  const rename = async (typed: string) => {
     const next = cleanText(typed)
-    if (next && next !== title) void ask(window.api.updateChecklist(id, { title: next }))
+    if (next && next !== title && !(await ask(window.api.updateChecklist(id, { title: next }))))
+      onRefused(next)
   }
   const isOnly = checklists.length < 2
   return (
