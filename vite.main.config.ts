@@ -1,13 +1,13 @@
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
-import { dependencies } from './package.json' with { type: 'json' }
+import project from './package.json' with { type: 'json' }
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
 /** The main process. The installed application has no other packages beside it than `dependencies`, so all others are built in. */
 export default defineConfig({
   publicDir: false,
-  ssr: { external: Object.keys(dependencies), noExternal: true },
+  ssr: { external: Object.keys(project.dependencies), noExternal: true },
   build: {
     ssr: true,
     outDir: path('dist/main'),
