@@ -116,7 +116,7 @@ async function startPhone(folder: string) {
     organisation: { relations: nothing, folders: nothing, recentSessions: nothing },
     hands,
     controlApi: { service },
-    chats: {},
+    chats: { agentOf: () => null },
     feedback: { isOn: () => false },
     remote: { sessions: { state: () => null } },
   } as unknown as Parameters<typeof setupPhone>[0])
