@@ -65,6 +65,8 @@ export function guardAim(): void {
     event => {
       isMissed = false
       noteHand()
+      // What had the keyboard has just gone: this was meant for it, and presses nothing.
+      if (event.target === document.body && ['Enter', ' '].includes(event.key)) return
       lastPress = isPress(event) ? pressOf(event) : NO_PRESS
     },
     true,
