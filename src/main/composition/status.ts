@@ -57,7 +57,10 @@ interface StatusNeeds extends Pick<Services, 'app' | 'desktop' | 'store' | 'mess
 /** What the agents are doing, as hooks, screens, transcripts and the windows tell. */
 export function composeStatus(services: StatusNeeds): Status {
   const { desktop, store, messages, hooks, terminals, windows } = services
-  const resolver = new AgentStatusResolver(() => terminalEntries(store))
+  const resolver = new AgentStatusResolver(
+    () => terminalEntries(store),
+    id => terminals().host.typedAt(id),
+  )
   hooks.bridge.on('agent-event', event => resolver.applyEvent(event))
   resolver.on('status', update => {
     if (update.awaitingInput) notify(services, update)

@@ -9,15 +9,18 @@ const MINUTE = 60_000
 
 let now: number
 let entries: TerminalEntry[]
+let typedAt: number
 let emitted: AgentStatusUpdate[]
 let resolver: AgentStatusResolver
 
 beforeEach(() => {
   now = 10 * MINUTE
   entries = [{ terminalId: 'a', cwd: '/code' }]
+  typedAt = 0
   emitted = []
   resolver = new AgentStatusResolver(
     () => entries,
+    () => typedAt,
     () => now,
   )
   resolver.on('status', update => emitted.push(update))
@@ -142,6 +145,14 @@ test('changes are told once, and the newest word is kept', () => {
   tell('session-end')
   expect(emitted.slice(1)).toMatchObject([{ status: 'ready', awaitingInput: false }, { status: 'idle' }])
   expect(resolver.getStatus('b')).toBeNull()
+})
+
+test('a question after an answer is another one', () => {
+  tell('permission', { detail: 'Bash' })
+  typedAt = ++now
+  now++
+  for (const detail of ['Edit', 'the same once more']) tell('permission', { detail })
+  expect(emitted.map(({ detail }) => detail)).toEqual(['Bash', 'Edit'])
 })
 
 test.each([

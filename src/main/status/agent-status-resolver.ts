@@ -33,6 +33,8 @@ export class AgentStatusResolver extends EventEmitter<{ status: [update: AgentSt
 
   constructor(
     private readonly lookup: () => TerminalEntry[],
+    /** When something was last typed into a terminal. */
+    private readonly typedAt: (terminalId: string) => number,
     private readonly now: () => number = Date.now,
   ) {
     super()
@@ -81,7 +83,9 @@ export class AgentStatusResolver extends EventEmitter<{ status: [update: AgentSt
     const isSame =
       known?.status === next.status &&
       known.awaitingInput === next.awaitingInput &&
-      known.source === next.source
+      known.source === next.source &&
+      // No hook tells that a question was answered, which takes a key: the next one is another one.
+      !(next.awaitingInput && this.typedAt(next.terminalId) > known.at)
     // A window waits to hear what becomes of its guess.
     if (!isSame || next.source !== 'hook') this.emit('status', next)
   }

@@ -339,7 +339,10 @@ test('nothing is read for a session that was closed while its agent seemed to wa
     title: () => undefined,
     onChanged: () => {},
   })
-  const resolver = new AgentStatusResolver(() => [])
+  const resolver = new AgentStatusResolver(
+    () => [],
+    () => 0,
+  )
   const activities = new AgentActivities({
     screens: () => screens,
     ownState: id => fronts.ownState(id),
