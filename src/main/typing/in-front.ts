@@ -292,8 +292,8 @@ interface Writing {
   opened?: string | null
 }
 
-/** "yes" */
-const LONGEST_ANSWER = 3
+/** "nein" */
+const LONGEST_ANSWER = 4
 
 export const AGENT_UNREADY =
   'The agent there is only starting, or about to end. Wait until it shows its input box.'

@@ -13,6 +13,8 @@ const CHOICE = /(?:\w \[[\w.-]*\]:|\b(?:press|type|hit)\b.*\b(?:enter|return|key
 const YES_OR_NO = [
   // "[yn]?", "(Y/n)", "[y,n,q,?]?", "(yes)"
   /[[(](?:n?y[nae]{1,3}|y(?:es)?(?:[/,|][^)]*)?)[\])][\s?:]*$/i,
+  // "[J/n]", "Overwrite? y/N", "(да/нет)", but no branch, as in "git:(fix/nav)" and "~/shop (fix/nav)"
+  /(?:(?<!\S|^\S*[~/]\S*\s)[[(]|[?？]\s*[[(]?)(?:\p{L}\/\p{L}|\p{L}+\/[nн]\p{L}{0,3})[\])]?[\s?:]*$/iu,
   // "[y]es, [n]o, [r]ename:"
   /\[y\]es, .*:$/i,
   // Programs say their name first, in any language, and those of macOS what they are about to do.
