@@ -51,6 +51,9 @@ const UNUSED_FEATURES = [
 /** A process that waits for the next page, so that it opens sooner. */
 const SPARE_PROCESS = 'SpareRendererForSitePerProcess'
 
+/** Where it asks who is signed in, and the key for its maker's services. */
+const ACCOUNTS = { urls: { gaia_url: { url: 'http://127.0.0.1:1/' } }, api_keys: { GOOGLE_API_KEY: 'none' } }
+
 const FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -62,7 +65,10 @@ const FLAGS = [
   '--disable-component-update',
   // It asks for updates, and who is signed in, all the same: of nobody.
   '--component-updater=url-source=http://127.0.0.1:1/',
-  '--gaia-url=http://127.0.0.1:1/',
+  // Given `--gaia-url` or, on Macs, no key, it warns of that in a bar above each window. As root, nobody sees such bars.
+  `--gaia-config-contents=${JSON.stringify(ACCOUNTS)}`,
+  // Google Chrome for Testing has one that says what it is for.
+  '--disable-infobars',
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-extensions',
