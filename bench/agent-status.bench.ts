@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { claudeStateOf } from '../src/main/agent-programs/claude/registry'
+import { inWordsOfCard } from '../src/main/composition/status'
 import { AgentActivities } from '../src/main/status/agent-activities'
 import { SessionScreenStatusPoller } from '../src/main/status/session-screen-status-poller'
 import { UnseenDone } from '../src/main/status/unseen-done'
-import { TerminalMirror } from '../src/main/terminal/mirror/terminal-mirror'
-import { TerminalManager } from '../src/main/terminal/terminal-manager'
+import { startControlApi } from './control-api-service'
 import type { Measurement } from './measurement'
 
 const SESSIONS = 50
@@ -23,8 +23,8 @@ const PRINT =
 export default async function agentStatus(): Promise<Measurement[]> {
   const { log } = console
   console.log = () => {}
-  const host = new TerminalManager({ terminalData: (_id, _texts, taken) => taken(), terminalClear() {} })
-  const mirror = new TerminalMirror(host)
+  const folder = mkdtempSync(join(tmpdir(), 'agent-status-'))
+  const { host, mirror, ids, agentOf } = startControlApi(folder, SESSIONS)
   const readings = { count: 0 }
   const screens = {
     ids: () => mirror.ids(),
@@ -34,10 +34,9 @@ export default async function agentStatus(): Promise<Measurement[]> {
     awaitsMessage: (id: string) => mirror.awaitsMessage(id),
     screenStatus: (id: string) => {
       readings.count++
-      return mirror.screenStatus(id)
+      return inWordsOfCard(mirror, id, agentOf(id) ?? 'claude')
     },
   }
-  const folder = mkdtempSync(join(tmpdir(), 'agent-status-'))
   process.env['CLAUDE_CONFIG_DIR'] = folder
   mkdirSync(join(folder, 'sessions'))
   writeFileSync(join(folder, 'sessions', `${process.pid}.json`), '{"status":"idle"}')
@@ -52,9 +51,9 @@ export default async function agentStatus(): Promise<Measurement[]> {
   const unseenDone = new UnseenDone(() => false)
   const poller = new SessionScreenStatusPoller({ screens, activities, unseenDone, publish() {} })
   try {
-    for (let session = 0; session < SESSIONS; session++) {
-      host.createTerminal(String(session), tmpdir(), 120, ROWS, '/bin/sh')
-      host.writeInput(String(session), PRINT)
+    for (const id of ids) {
+      host.createTerminal(id, tmpdir(), 120, ROWS, '/bin/sh')
+      host.writeInput(id, PRINT)
     }
     // The cursor's row is empty.
     while (mirror.ids().some(id => mirror.screen(id).length < ROWS - 1)) await wait(100)

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { AgentConversations } from '../src/main/agent-links/conversations/agent-conversations'
+import { chatSession } from '../src/main/composition/chats'
 import { ControlApiService } from '../src/main/control-api/control-api-service'
 import { ControlApiServer } from '../src/main/control-api/server/control-api-server'
 import { ControlApiToken } from '../src/main/control-api/server/token'
@@ -56,11 +57,18 @@ export function startControlApi(folder: string, count: number) {
     usage: () => ({}),
     forgetSession() {},
   })
+  const known = {
+    store,
+    agents: { pending: { agentIn: () => undefined }, links: { lost: new Map() } },
+    status: { agentIn: () => null },
+  } as unknown as Parameters<typeof chatSession>[0]
   const server = new ControlApiServer({
     service,
     token: new ControlApiToken(store),
     appVersion: '',
     discoveryFolder: folder,
   })
-  return { store, host, mirror, activities, hands, service, server, ids }
+  /** As the chats of the whole application answer it. */
+  const agentOf = (id: string) => chatSession(known, id)?.cliToolName ?? null
+  return { store, host, mirror, activities, hands, service, server, ids, agentOf }
 }

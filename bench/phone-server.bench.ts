@@ -94,7 +94,7 @@ export default async function phone(): Promise<Measurement[]> {
 }
 
 async function startPhone(folder: string) {
-  const { store, host, mirror, hands, service, ids } = startControlApi(folder, SESSIONS)
+  const { store, host, mirror, hands, service, ids, agentOf } = startControlApi(folder, SESSIONS)
   mkdirSync(join(folder, 'platform'))
   writeFileSync(join(folder, 'platform', 'phone-document.js'), '')
   store.set('settings', { ...store.get('settings')!, phone: { port: 0 } })
@@ -111,12 +111,12 @@ async function startPhone(folder: string) {
     },
     agents: { pending: { agentIn: () => undefined } },
     terminals: { host, mirror, eventLog: { record() {} } },
-    status: { poller: { snapshot: () => ({ changes: [] }) }, setPhoneOn() {} },
+    status: { poller: { snapshot: () => ({ changes: [] }) }, agentIn: () => null, setPhoneOn() {} },
     usage: {},
     organisation: { relations: nothing, folders: nothing, recentSessions: nothing },
     hands,
     controlApi: { service },
-    chats: { agentOf: () => null },
+    chats: { agentOf },
     feedback: { isOn: () => false },
     remote: { sessions: { state: () => null } },
   } as unknown as Parameters<typeof setupPhone>[0])

@@ -7,7 +7,7 @@ import { findSession, type SessionEntry, sessionFolder } from '../../shared/reco
 import type { ConversationLink, TerminalSession } from '../../shared/records/workspaces'
 import { splitWords } from '../agent-programs/processes/process-table'
 import { realPath } from '../disk/paths'
-import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
+import { type RecordStore, storedEntry, storedSession, storedWorkspaces } from '../records/store'
 import { claudeStart, claudeStartIn, startsClaude, wasStartedBy, withoutResume } from './started-command'
 
 /** The link between a session and its agent's conversation, kept on the session's record. */
@@ -147,7 +147,7 @@ export class ConversationLinks {
    * can't be told.
    */
   async folderElsewhere(terminalId: string, folder: string | null): Promise<string | undefined> {
-    const found = findSession(storedWorkspaces(this.store), terminalId)
+    const found = storedEntry(this.store, terminalId)
     if (!found || !folder || !isQuotable(folder)) return undefined
     const isStart = (await realPath(folder)) === (await realPath(sessionFolder(found)))
     return isStart ? undefined : folder

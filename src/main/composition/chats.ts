@@ -1,6 +1,6 @@
 import { keepTemporary } from '../../platform/kept-temporary'
 import { threadForkedAt } from '../../shared/organisation/relations'
-import { findSession, sessionFolder } from '../../shared/records/lists'
+import { sessionFolder } from '../../shared/records/lists'
 import { claudeConfigDir } from '../agent-programs/claude/files'
 import { wasLeft } from '../agent-programs/claude/prompt-history'
 import { codexHome } from '../agent-programs/codex/rollouts'
@@ -10,7 +10,7 @@ import type { ChatSession } from '../conversation/dependencies'
 import { attachmentsIn, chatAttachmentRoot } from '../conversation/files/attachments'
 import { registerChatRequests, registerChatWatches } from '../conversation/requests'
 import { dockLocation, openInDock } from '../phone/dock/open-in-dock'
-import { storedSession, storedWorkspaces } from '../records/store'
+import { storedEntry, storedSession } from '../records/store'
 import { createChatCommandLister } from '../transcript/commands/command-lister'
 import { TranscriptReader } from '../transcript/transcript-reader'
 import type { Phone } from './phone'
@@ -103,8 +103,12 @@ export function composeChats(services: ChatNeeds): ConversationService {
   return chats
 }
 
-function chatSession({ store, agents, status, remote: onHosts }: ChatNeeds, id: string): ChatSession | null {
-  const found = findSession(storedWorkspaces(store), id)
+/** What is known of the agent whose chat a session has. */
+export function chatSession(
+  { store, agents, status, remote: onHosts }: Pick<ChatNeeds, 'store' | 'agents' | 'status' | 'remote'>,
+  id: string,
+): ChatSession | null {
+  const found = storedEntry(store, id)
   if (!found) return null
   const { name, remote, cliToolName, cliSessionId, cliCommand, cliFolder } = found.session
   if (remote) {

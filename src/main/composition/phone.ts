@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { maskInSteps, maskSecretLines } from '../../shared/mask-secrets'
 import { memoPagesOf } from '../../shared/memo'
 import type { PhoneUsageResponse } from '../../shared/phone/api'
-import { findSession, sessionFolder } from '../../shared/records/lists'
+import { sessionFolder } from '../../shared/records/lists'
 import { chatAttachmentRoot } from '../conversation/files/attachments'
 import { finishGently } from '../disk/steps'
 import { temporaryFolders } from '../disk/temporary-folders'
@@ -33,7 +33,7 @@ import { PageFiles } from '../phone/server/page-files'
 import { PhoneServer } from '../phone/server/phone-server'
 import type { SocketHandlers } from '../phone/server/phone-sockets'
 import { PhoneSessions } from '../phone/sessions/phone-sessions'
-import { storedSession, storedSettings, storedWorkspaces } from '../records/store'
+import { storedEntry, storedSession, storedSettings } from '../records/store'
 import { personAtDesk } from '../status/unseen-done'
 import { buildFeedbackTerminalContext } from '../terminal/feedback-context'
 import { OstrelReader, runOstrelInLoginShell } from '../usage/account-switcher'
@@ -163,7 +163,7 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
     chats,
     threads: id => organisation.threads.of(id),
     fileNames: async (sessionId, query) => {
-      const found = findSession(storedWorkspaces(store), sessionId)
+      const found = storedEntry(store, sessionId)
       return found && !found.session.remote
         ? phoneFileNames(sessionFolder(found), query, protectedPlaces)
         : []
@@ -270,7 +270,7 @@ interface SocketNeeds extends Pick<SocketHandlers, 'sessionExists'> {
 
 /** What phones show as it happens. */
 function socketHandlers(
-  { terminals, chats, organisation, hands, remote }: PhoneNeeds,
+  { terminals, status, chats, organisation, hands, remote }: PhoneNeeds,
   { conversations, sessionExists, record }: SocketNeeds,
 ): SocketHandlers {
   const { host, mirror } = terminals
@@ -293,7 +293,13 @@ function socketHandlers(
   return {
     sessionExists,
     terminal: (socket, visit) =>
-      serveTerminalSocket(socket, visit, { terminals: host, mirror, keyboard, record }),
+      serveTerminalSocket(socket, visit, {
+        terminals: host,
+        mirror,
+        agentIn: status.agentIn,
+        keyboard,
+        record,
+      }),
     chat: (socket, { sessionId }) => serveChatSocket(socket, sessionId, { watchConversation, watchThreads }),
   }
 }

@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { GITHUB_API_BASE } from '../../shared/plugins/search'
-import { findSession } from '../../shared/records/lists'
+import { sessionFolder } from '../../shared/records/lists'
 import { PluginInstaller } from '../plugins/install/plugin-installer'
 import { PLUGIN_SCHEME, PluginPanels } from '../plugins/panels/plugin-panels'
 import { PluginManager } from '../plugins/plugin-manager'
 import { registerPluginRequests } from '../plugins/requests'
-import { storedWorkspaces } from '../records/store'
+import { storedEntry } from '../records/store'
 import type { Services } from './services'
 
 export function composePlugins({
@@ -36,8 +36,8 @@ export function composePlugins({
     dialogs: desktop.dialogs,
     searchBase: app.isTest ? searchBase : GITHUB_API_BASE,
     findSession(id) {
-      const found = findSession(storedWorkspaces(store), id)
-      return found ? { id, name: found.session.name, cwd: found.session.cwd || found.workspace.path } : null
+      const found = storedEntry(store, id)
+      return found ? { id, name: found.session.name, cwd: sessionFolder(found) } : null
     },
   })
   return manager

@@ -1,7 +1,6 @@
 import { basename } from 'node:path'
 import type { AgentStatusUpdate } from '../../shared/agent-status'
 import { type AgentKind, can } from '../../shared/agents'
-import { findSession } from '../../shared/records/lists'
 import type { AppSettings } from '../../shared/records/settings'
 import { readFrontPrograms } from '../agent-programs/front-programs'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
@@ -9,7 +8,7 @@ import { cutQuestionLine } from '../agent-programs/screen/question'
 import type { ScreenStatus } from '../agent-programs/screen/screen-status'
 import type { ConversationService } from '../conversation/conversation-service'
 import { readPrompt } from '../conversation/prompts/read-prompt'
-import { storedSettings, storedWorkspaces } from '../records/store'
+import { storedEntry, storedSettings, storedWorkspaces } from '../records/store'
 import { AgentActivities, type Screens } from '../status/agent-activities'
 import { AgentStatusResolver, type TerminalEntry } from '../status/agent-status-resolver'
 import { CodexSubAgents } from '../status/codex-sub-agents'
@@ -185,7 +184,7 @@ function createActivities(
 }
 
 /** What a screen tells of its agent. Rows, counts and alerts say what it asks as the chat's card does. */
-function inWordsOfCard(mirror: TerminalMirror, id: string, agent: AgentKind): ScreenStatus {
+export function inWordsOfCard(mirror: TerminalMirror, id: string, agent: AgentKind): ScreenStatus {
   const status = mirror.screenStatus(id)
   const card = status.question !== null && can(agent, 'showCards') && readPrompt(mirror.screen(id), agent)
   return card ? { ...status, question: cutQuestionLine(card.question) } : status
@@ -212,7 +211,7 @@ function notify(
   const place = folder && ` in ${folder}`
   const body = detail ? `Waiting for approval: ${detail}` : `An agent is waiting for your input${place}`
   const onPress = () => {
-    const workspaceId = findSession(storedWorkspaces(store), terminalId)?.workspace.id
+    const workspaceId = storedEntry(store, terminalId)?.workspace.id
     if (workspaceId === undefined) return
     const place = { workspaceId, sessionId: terminalId, isAskedFor: true }
     messages.broadcast('controlApiSession', { type: 'focus', ...place })

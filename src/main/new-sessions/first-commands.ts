@@ -2,10 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { canResume } from '../../shared/agents'
 import { isPrompt } from '../../shared/commands/prompt'
 import { startsAgent } from '../../shared/commands/starts-agent'
-import { findSession } from '../../shared/records/lists'
 import type { AgentServices } from '../agent-links/agent-services'
 import { isConversationRunning } from '../agent-programs/running-conversation'
-import { type RecordStore, storedWorkspaces } from '../records/store'
+import { type RecordStore, storedEntry } from '../records/store'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { EarlyKeys, type EarlyKeysDependencies } from './early-keys'
@@ -49,7 +48,7 @@ export class FirstCommands {
   /** From now on, what people type there waits for it. */
   readonly type = (sessionId: string): void => {
     this.due.delete(sessionId)
-    const found = findSession(storedWorkspaces(this.deps.store), sessionId)
+    const found = storedEntry(this.deps.store, sessionId)
     if (!found || found.session.remote) return
     const { workspace, session } = found
     const { initialCommand, cliToolName, cliSessionId } = session

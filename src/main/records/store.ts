@@ -13,7 +13,7 @@ import {
 } from '../../shared/organisation/shapes'
 import type { StoredPlugins } from '../../shared/plugins/plugins'
 import { PLUGINS } from '../../shared/plugins/shapes'
-import { findSession } from '../../shared/records/lists'
+import { findSession, type SessionPlace } from '../../shared/records/lists'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
 import { CUSTOM_TEMPLATES, FOLDERS, SETTINGS, SIDEBAR_FOLDERS, WORKSPACES } from '../../shared/records/shapes'
 import type {
@@ -103,7 +103,17 @@ export function storedWorkspaces(store: RecordStore): Workspace[] {
 }
 
 export function storedSession(store: RecordStore, id: string | null): TerminalSession | undefined {
-  return store.getPart('workspaces', workspaces => findSession(workspaces ?? [], id)?.session)
+  return storedEntry(store, id)?.session
+}
+
+/** Also tells the session's project, but not all that it holds: that would copy its other sessions, too. */
+export function storedEntry(store: RecordStore, id: string | null): SessionPlace | undefined {
+  return store.getPart('workspaces', workspaces => {
+    const found = findSession(workspaces ?? [], id)
+    return (
+      found && { workspace: { id: found.workspace.id, path: found.workspace.path }, session: found.session }
+    )
+  })
 }
 
 export function storedSessionIds(store: RecordStore): Set<string> {

@@ -8,6 +8,12 @@ export interface SessionEntry {
   session: TerminalSession
 }
 
+/** A session, and which workspace it is in. */
+export interface SessionPlace {
+  workspace: Pick<Workspace, 'id' | 'path'>
+  session: TerminalSession
+}
+
 export function findWorkspace(workspaces: Workspaces, workspaceId: string | null): Workspace | undefined {
   return workspaces.find(workspace => workspace.id === workspaceId)
 }
@@ -26,7 +32,7 @@ export function newSessionFolder({ path, subFolder }: Pick<Workspace, 'path' | '
 }
 
 /** Where the session's terminal starts. */
-export function sessionFolder({ workspace, session }: SessionEntry): string {
+export function sessionFolder({ workspace, session }: SessionPlace): string {
   return session.cwd || workspace.path
 }
 

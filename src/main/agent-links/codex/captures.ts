@@ -1,5 +1,5 @@
-import { findSession, sessionFolder } from '../../../shared/records/lists'
-import { type RecordStore, storedWorkspaces } from '../../records/store'
+import { sessionFolder } from '../../../shared/records/lists'
+import { type RecordStore, storedEntry } from '../../records/store'
 import type { ConversationLinks } from '../conversation-links'
 import type { PendingAgents } from '../pending-agents'
 import type { CodexSessionLocator } from './session-locator'
@@ -24,7 +24,7 @@ export class CodexCaptures {
   /** A Codex was just started in this terminal, with this command. */
   readonly startCodexCapture = (terminalId: string, baseCommand: string): void => {
     const { store, links, locator, shellPidOf } = this.dependencies
-    const found = findSession(storedWorkspaces(store), terminalId)
+    const found = storedEntry(store, terminalId)
     if (!found || found.session.remote) return
     this.stopCodexCapture(terminalId)
 

@@ -15,11 +15,11 @@ import {
 } from '../../../shared/organisation/sidebar-order'
 import type { PhoneRelatedResponse } from '../../../shared/phone/api'
 import type { PhoneSessionsResponse } from '../../../shared/phone/sessions'
-import { findSession, type SessionEntry } from '../../../shared/records/lists'
+import type { SessionEntry } from '../../../shared/records/lists'
 import type { Workspace } from '../../../shared/records/workspaces'
 import type { RemoteConnectionState } from '../../../shared/remote/connection'
 import type { SessionScreenStatus } from '../../../shared/session-screen-status'
-import { type RecordStore, storedSettings, storedWorkspaces } from '../../records/store'
+import { type RecordStore, storedEntry, storedSettings, storedWorkspaces } from '../../records/store'
 import { relatedForPhone } from './related'
 import { phoneRow, phoneTemplateLogo } from './session-rows'
 
@@ -47,7 +47,7 @@ export class PhoneSessions {
   constructor(private readonly deps: PhoneSessionDependencies) {}
 
   find(id: string): { name: string; agent: AgentKind | null } | null {
-    const found = findSession(storedWorkspaces(this.deps.store), id)
+    const found = storedEntry(this.deps.store, id)
     return found ? { name: found.session.name, agent: this.deps.agentOf(id) } : null
   }
 
