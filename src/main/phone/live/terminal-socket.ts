@@ -1,4 +1,5 @@
 import type { WebSocket } from 'ws'
+import type { AgentKind } from '../../../shared/agents'
 import { PHONE_CLOSE_CODES, type PhoneTerminalMessage } from '../../../shared/phone/api'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import { withoutWayOn } from '../../terminal/shell-end'
@@ -13,10 +14,14 @@ const MAX_BUFFERED_BYTES = 8 * 1024 * 1024
 const LAST_OUTPUT_MS = 50
 /** A program that has printed nothing for so long may be asking something. */
 const REST_MS = 100
+/** Each look starts a program, and many of those that work rest several times a second. */
+const LOOK_EVERY_MS = 1000
 
 interface TerminalSocketDependencies extends TerminalInputDependencies {
   terminals: Pick<TerminalManager, 'attachRemote' | 'writeFromView' | 'asksSecret' | 'events'>
   mirror: Pick<TerminalMirror, 'hasExited' | 'wheelReports'>
+  /** The agent that runs in a terminal now. */
+  agentIn(id: string): AgentKind | null
 }
 
 /** Shows a phone a running terminal at its own size, and types what comes from there. */
@@ -46,10 +51,14 @@ export function serveTerminalSocket(
   }
 
   let asksSecret = false
+  let lookedAt = Number.NEGATIVE_INFINITY
   let resting: NodeJS.Timeout | undefined
   const readAsksSecret = async () => {
+    // Agents hide nothing that is typed.
+    if (role === 'watch' || deps.agentIn(sessionId)) return false
+    lookedAt = performance.now()
     try {
-      return role !== 'watch' && (await terminals.asksSecret(sessionId))
+      return await terminals.asksSecret(sessionId)
     } catch (error) {
       console.error('[phone] the settings of a terminal could not be read:', error)
       return false
@@ -65,7 +74,7 @@ export function serveTerminalSocket(
     // After the answer, it may go on printing without a rest.
     if (asksSecret && resting) return
     clearTimeout(resting)
-    resting = setTimeout(look, REST_MS)
+    resting = setTimeout(look, Math.max(REST_MS, lookedAt + LOOK_EVERY_MS - performance.now()))
   }
 
   const resized = (id: string, cols: number, rows: number) => {
