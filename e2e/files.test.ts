@@ -313,6 +313,17 @@ test('a document that hangs holds up neither the window nor other documents', as
     return String(result.value)
   }
   await app.until(async () => (await title()).includes('Refunds'), 'the other document')
+  // What the browser's own process does for a page, it does before the next key.
+  const ask = "navigator.permissions.query({ name: 'geolocation' })"
+  const expression = `(async () => {
+    const begun = performance.now()
+    const answers = await Promise.all([${ask}, ${ask}, ${ask}])
+    return answers.every(({ state }) => state) && performance.now() - begun
+  })()`
+  const { result } = await report.send('Runtime.evaluate', { expression, awaitPromise: true })
+  expect(result.value).toBeGreaterThan(199)
+  report.send('Runtime.evaluate', { expression: `for (let i = 0; i < 2100; i++) ${ask}` }).catch(() => {})
+  await page.waitForSelector('::-p-text(This page was stopped)')
   await page.keyboard.press('Escape')
   await press('[data-doc-pane][aria-label="hang.html"] [title="Remove from split"]')
   await page.waitForSelector('[data-doc-pane][aria-label="hang.html"]', { hidden: true })

@@ -30,7 +30,10 @@ export async function guardFrames(
     session.send('Page.crash').catch(() => {})
   }
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-    if (name === '__orvaneGuard') heard(JSON.parse(payload), address, executionContextId !== firstContext)
+    if (name !== '__orvaneGuard') return
+    const message: GuardMessage = JSON.parse(payload)
+    if (message[0] === 'flood') note(true)
+    else heard(message, address, executionContextId !== firstContext)
   })
   const hear = async (id: string) => {
     if (isFlood) return

@@ -31,7 +31,7 @@ export type GuardMessage =
   | ['press']
   /** The person uses the frame by key, pointer or wheel. Told every few seconds at most. */
   | ['used']
-  /** Not the guard itself says so: the page made more frames inside itself than what is around it can follow. */
+  /** The page asked the browser for more than that can follow, or made more frames inside itself. */
   | ['flood']
   | ['focus', hasKeyboard: boolean]
   /** Only of the window's own page. */

@@ -176,5 +176,6 @@ if (inTopFrame) {
 } else {
   // Also when the page found a way around our own script that tells of it.
   hearOtherWorld('orvane:rewritten', listenAgain)
+  hearOtherWorld('orvane:flood', () => tell(['flood']))
   new MutationObserver(listenAgain).observe(document, { childList: true })
 }

@@ -3,6 +3,7 @@
  * that we keep the browser from acting on some events. The page can change all of this, so nothing is reported from here.
  */
 import { FRAME_MESSAGE_EVENT, mayHear } from '../../shared/documents'
+import { spaceCostlyCalls } from './documents/costly-calls'
 import { listen, outlastRewriting } from './documents/listeners'
 import { tellOtherWorld } from './guard/between-worlds'
 
@@ -47,6 +48,7 @@ if (window === window.top) {
   for (const name of ['Notification', 'EyeDropper', 'BroadcastChannel']) Reflect.deleteProperty(window, name)
   keepKeyboardAway()
   keepFromOwnPages()
+  spaceCostlyCalls(() => tellOtherWorld('orvane:flood'))
 }
 
 /**

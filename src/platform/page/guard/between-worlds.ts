@@ -7,6 +7,8 @@ type Word =
   | 'orvane:rewritten'
   /** The page has a use for the key that was pressed just now. */
   | 'orvane:key-used'
+  /** The page has asked the browser for more than that can follow. */
+  | 'orvane:flood'
   /** A "/" or "~" is about to be typed in a dialog. */
   | 'orvane:path-key'
 
