@@ -202,9 +202,11 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** The browser ends without a word to its pages. They hear here that they go, and what they still send is heard. */
   async announceEnd(): Promise<void> {
     if (!this.isReady) return
-    await this.noteBounds()
     const expression = "dispatchEvent(new Event('beforeunload'))"
-    const told = this.send('Runtime.evaluate', { expression }).catch(() => {})
+    const told = Promise.all([
+      this.noteBounds(),
+      this.send('Runtime.evaluate', { expression }).catch(() => {}),
+    ])
     await Promise.race([told, wait(FAREWELL_MS, undefined, { ref: false })])
   }
 
