@@ -271,6 +271,7 @@ class DialogStage {
       this.show(this.dialog)
     }
     this.windows.on('sight', moveOver)
+    window.once('closed', () => this.windows.off('sight', moveOver))
     moveOver()
     return { window, contextId, isOwn: true, leave }
   }
