@@ -85,6 +85,8 @@ const CURSOR_AWAY_MS = 500
 const CURSOR_LOOK_MS = 30
 /** So long after a key, what it has started or opened is there as a rule. */
 const SETTLED_MS = 3000
+/** With a program that runs for weeks, each look comes later than the last one. */
+const LONGEST_LOOK_MS = 3_600_000
 /** By then, an agent has drawn its input box. */
 const BOX_DRAWN_MS = 10_000
 /** After the computer has slept, timers run before what was printed meanwhile is read. */
@@ -173,7 +175,7 @@ export class InFrontReader {
       const { front } = await this.look(terminalId)
       // Its agent may be yet to come.
       const isOpen = !front.agent && !front.isShell && this.looks.get(terminalId) === timer
-      if (isOpen) this.lookLater(terminalId, 2 * afterMs)
+      if (isOpen) this.lookLater(terminalId, Math.min(2 * afterMs, LONGEST_LOOK_MS))
     }, afterMs).unref()
     this.looks.set(terminalId, timer)
   }
