@@ -369,8 +369,8 @@ export class TypedText {
   }
 
   /**
-   * A shell reads what the agent before it didn't, and the person's next Enter would run that. Looks for it until it is cleared
-   * or somebody types.
+   * A shell reads what the agent before it didn't, and the person's next Enter would run that. Looks for it until it is cleared,
+   * somebody types, or a prompt has stood there without it for a while.
    */
   private async clearLeft(): Promise<void> {
     const { terminalId, written } = this
@@ -379,11 +379,13 @@ export class TypedText {
     const typedAt = terminals.typedAt(terminalId)
     const isUntyped = () => terminals.typedAt(terminalId) === typedAt
     let wasLeft = false
-    for (let seen = -1; lastLine !== '' && isUntyped(); await sleep(LEFT_BEHIND_POLL_MS)) {
+    let promptAt = Number.POSITIVE_INFINITY
+    const isDue = () => isUntyped() && performance.now() - promptAt < LEFT_BEHIND_MS
+    for (let seen = -1; lastLine !== '' && isDue(); await sleep(LEFT_BEHIND_POLL_MS)) {
       const printed = mirror.outputCount(terminalId)
       if (printed === seen && !wasLeft) continue
       seen = printed
-      const { agent, program, isShell } = await inFront.read(terminalId)
+      const { agent, program, isShell, isAtPrompt } = await inFront.read(terminalId)
       const hasBegun = mirror.takesPastesSince(terminalId) > typedAt
       // It is back, or another one has come. Otherwise it has only left its screen.
       if (agent && program !== null && (hasBegun || program === this.front.program)) return
@@ -394,6 +396,7 @@ export class TypedText {
       // Between two commands, the shell is there for a moment, and the key would end the second. Most shells tell of their prompt.
       if (isLeft && (hasBegun || wasLeft) && isUntyped()) return keyboard.write(terminalId, GIVE_UP_LINE)
       wasLeft = isLeft
+      if (isAtPrompt || hasBegun) promptAt = Math.min(promptAt, performance.now())
     }
   }
 }
