@@ -56,10 +56,10 @@ let lastReading: Promise<unknown> = Promise.resolve()
 let nextReading: Promise<AgentProcessRow[] | null> | undefined
 
 /**
- * Whoever asks while `ps` runs gets what its next run finds, which tells what is there now. A run for each of them would be
- * too slow for all where many agents are written to at once.
+ * Whoever asks while the table is read gets what the next reading finds, which tells what is there now. A reading for each of
+ * them would be too slow for all where many agents are written to, or started, at once.
  */
-function readSharedTable(): Promise<AgentProcessRow[] | null> {
+export function readSharedTable(): Promise<AgentProcessRow[] | null> {
   nextReading ??= lastReading.then(() => {
     nextReading = undefined
     const reading = readAgentProcesses()
