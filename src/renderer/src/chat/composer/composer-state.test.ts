@@ -115,6 +115,16 @@ test.each(['stays', 'goes to another session'])(
   },
 )
 
+test('what is sent before its file is there stays, and says so, when that fails', async () => {
+  chat.transport.attachFile = async () => refusal
+  const { box, contents } = chat.open()
+  void box.addFiles([new File([], 'plan.md')])
+  box.write('Read this')
+  box.submit()
+  await eventually(() => expect(contents()).toMatchObject({ heldText: null, missed: [expect.any(Number)] }))
+  expect([chat.sent, contents().text]).toEqual([[], 'Read this'])
+})
+
 test('what was changed since waits to be sent again', async () => {
   const arrive = holdFiles()
   const { box, contents } = chat.open()

@@ -175,7 +175,7 @@ export class ComposerState {
     const { heldText, attachments } = this.get()
     if (heldText === null || attachments.some(({ state }) => state === 'attaching')) return
     this.letGo()
-    if (attachments.every(({ state }) => state === 'ready')) void this.send()
+    void this.send()
   }
 
   /** What was changed since goes when the person sends it again. */
