@@ -194,6 +194,8 @@ test('knows where other people could pass for the owner', () => {
   const services = `${linux(0, '/bin/bash')}${linux(65_534, '/usr/sbin/nologin')}${linux(1002, '/bin/false')}`
   const own = linux(1000, '/bin/zsh')
   expect(hasOthers(services + own, 'linux', 1000)).toBe(false)
+  // Neither it nor others may be listed where a company keeps them.
+  expect(hasOthers(services, 'linux', 1000)).toBe(true)
   for (const shell of ['/bin/bash', ''])
     expect(hasOthers(services + own + linux(1001, shell), 'linux', 1000)).toBe(true)
   const mac = '_www       70\nada        501\nnobody     -2\nroot       0\n'

@@ -28,8 +28,7 @@ export async function othersCanLogIn(): Promise<boolean> {
 
 export function hasOthers(accounts: string, system: System, own = process.getuid!()): boolean {
   const { row, firstPerson } = SYSTEMS[system]
-  return accounts.split('\n').some(text => {
-    const id = Number(row.exec(text)?.[1])
-    return id >= firstPerson && id !== own
-  })
+  const ids = accounts.split('\n').map(text => Number(row.exec(text)?.[1]))
+  // Accounts from a company's directory may be listed nowhere, neither the own one nor others.
+  return !ids.includes(own) || ids.some(id => id >= firstPerson && id !== own)
 }
