@@ -33,7 +33,7 @@ export class Rounds {
   private async run(): Promise<void> {
     if (this.isRunning) return
     this.isRunning = true
-    await askFolders()
+    await askFolders().catch(error => console.error('[conversation] folders could not be asked', error))
     for (const sessionId of this.deps.watches.ids()) {
       try {
         await this.look(sessionId)
