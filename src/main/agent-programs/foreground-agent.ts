@@ -1,6 +1,6 @@
 import { claudeConversationOf } from './claude/registry'
 import { conversationIn, heldCodexRollouts } from './codex/open-conversation'
-import { agentAmong } from './front-programs'
+import { agentAmong, programAmong } from './front-programs'
 import type { RunningProcess } from './processes/agent-processes'
 import { type AgentProcessRow, readProcessesInFront } from './processes/process-table'
 import { isInteractiveShell } from './shells/is-shell'
@@ -23,12 +23,12 @@ export async function readForegroundAgent(shellPid: number): Promise<ForegroundA
   const rows = await readProcessesInFront([shellPid])
   const shell = rows?.find(row => row.pid === shellPid)
   if (!rows || !shell) return UNKNOWN
-  if (shell.tpgid === shell.pid && isInteractiveShell(shell.argv)) return describe('shell', null, shell)
 
   const group = inFrontOf(rows, shellPid)
   const agent = agentAmong(group)
-  const front = agent ?? group.find(({ pid, pgid }) => pid === pgid)
+  const front = agent ?? programAmong(group)
   if (!front) return UNKNOWN
+  if (front === shell && isInteractiveShell(shell.argv)) return describe('shell', null, shell)
   if (agent?.agent === 'claude') return describe('claude', claudeConversationOf(agent), agent)
   if (agent?.agent !== 'codex') return describe('other', null, front)
 

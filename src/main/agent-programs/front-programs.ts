@@ -18,6 +18,7 @@ export interface FrontProgram {
 }
 
 const PAGERS: ReadonlySet<string> = new Set(['less', 'more', 'most', 'pager'])
+const MULTIPLEXERS: ReadonlySet<string> = new Set(['tmux', 'screen'])
 const FISH = /^-?fish$/
 
 /**
@@ -52,12 +53,22 @@ export async function readFrontPrograms(
 function frontProgram(group: readonly AgentProcessRow[]): FrontProgram {
   const front = agentAmong(group)
   if (front) return { reader: front.agent, pid: front.pid, startedAt: front.startedAt }
-  const { argv, command, pgid, startedAt } = group.find(({ pid, pgid }) => pid === pgid) ?? group[0]!
+  const program = programAmong(group)
+  const { argv, command, pgid, startedAt } = program ?? group[0]!
   // Whoever started it waits in the same group, such as git.
   const isPager = group.some(({ command }) => PAGERS.has(nameOf(command)))
   const isFish = FISH.test(nameOf(command))
-  return { reader: isInteractiveShell(argv) ? 'shell' : 'other', pid: pgid, startedAt, isPager, isFish }
+  const reader = isInteractiveShell(argv) ? 'shell' : 'other'
+  return { reader, pid: program?.pid ?? pgid, startedAt, isPager, isFish }
 }
+
+/**
+ * Who gets the keys where no agent does. What a start file of bash runs is in the group of its shell: a tmux has the keys there,
+ * while an ssh may be only a tunnel that was left behind.
+ */
+export const programAmong = (group: readonly AgentProcessRow[]): AgentProcessRow | undefined =>
+  group.find(({ command }) => MULTIPLEXERS.has(nameOf(command))) ??
+  group.find(({ pid, pgid }) => pid === pgid)
 
 /** The agent that gets the keys, among the processes in front of one shell. */
 export function agentAmong(

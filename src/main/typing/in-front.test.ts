@@ -12,6 +12,7 @@ import { startChats } from '../conversation/test-chat'
 beforeEach(() => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   writeFileSync(join(homedir(), '.zshrc'), "PS1='%~ %# '\n")
+  writeFileSync(join(homedir(), '.bashrc'), 'eval "$START"\n')
 })
 
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
@@ -25,6 +26,10 @@ const STARTS: readonly [string, (command: string, name: string) => string[]][] =
   ['a command that leaves a shell', command => [`sh -c "${command}; exec bash"`]],
   ['zsh', command => ['zsh', command]],
   ['tmux', (command, name) => [`tmux -L ${name} -f /dev/null new bash`, command]],
+  [
+    'a start file’s tmux',
+    (command, name) => [`START='tmux -L ${name} -f /dev/null new "bash --norc"' bash`, command],
+  ],
 ]
 
 test('a text for an agent reaches it, wherever it was started, and nobody else once it has ended', async () => {
@@ -57,9 +62,10 @@ test('a text for an agent reaches it, wherever it was started, and nobody else o
       code: 'agent_ended',
     })
     expect(mirror.screen(id).join('\n'), what).not.toContain('oops')
-    if (where === 'tmux') spawnSync('tmux', ['-L', name, 'kill-server'])
+    if (where.includes('tmux')) spawnSync('tmux', ['-L', name, 'kill-server'])
   }
-  const starts = STARTS.filter(([where]) => !['zsh', 'tmux'].includes(where) || isInstalled(where))
+  const missing = ['zsh', 'tmux'].filter(program => !isInstalled(program))
+  const starts = STARTS.filter(([where]) => !missing.some(program => where.includes(program)))
   await Promise.all(starts.flatMap(start => AGENT_KINDS.map(agent => run(agent, start))))
 })
 
