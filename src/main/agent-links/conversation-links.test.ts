@@ -281,6 +281,10 @@ describe('at start', () => {
     await validate()
     // Only one session can have it.
     expect(linked()).toEqual([ID, undefined])
+    // Whoever begins anew stays there.
+    links.update('w', 's0', LATER, 'claude')
+    await validate()
+    expect(linked()).toEqual([LATER, ID])
 
     setSessions(link('claude', ID))
     await validate('second')

@@ -49,6 +49,7 @@ export class StoredLinkCheck {
         const left = isGone && wasThere(current) ? [current] : []
         const others = [...left, ...missing.filter(link => link !== back)].slice(0, MOST_MISSING)
         unlink(session)
+        delete session.missingLinks
         Object.assign(session, back, others.length > 0 && { missingLinks: others })
         if (back) linked.add(idOf(back))
       }
