@@ -156,6 +156,17 @@ describe('a conversation seen in a terminal', () => {
     },
   )
 
+  test('that can not be told leaves the linked one, which the latest start goes on with', async () => {
+    const others = { cliToolName: 'claude', cliSessionId: OTHER, cliCommand: 'claude --ide' } as const
+    setSessions({ cliToolName: 'codex', cliSessionId: ID, cliCommand: 'codex --yolo' }, others)
+    for (const session of ['s0', 's1'])
+      await links.noteStart('codex', session, 'codex', 'codex resume --last')
+    expect(storedLinks()).toEqual([
+      ['codex', ID, 'codex'],
+      ['claude', OTHER, 'claude --ide'],
+    ])
+  })
+
   test('of Antigravity and OpenCode is told and stored once', async () => {
     setSessions({}, {})
     for (let times = 0; times < 2; times++) {

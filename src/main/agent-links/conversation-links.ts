@@ -143,6 +143,16 @@ export class ConversationLinks {
   }
 
   /**
+   * An agent was started there, and nobody can tell with which conversation. The linked one stays, but is gone on with by that
+   * command: nobody gets back rights that they had given up.
+   */
+  async noteStart(agent: AgentKind, terminalId: string, command: string, argv: string): Promise<void> {
+    const { cliToolName, cliSessionId, cliFolder = null } = this.linkOf(terminalId)
+    if (cliToolName !== agent || !cliSessionId) return
+    await this.noteConversation(agent, terminalId, cliSessionId, command, cliFolder, argv)
+  }
+
+  /**
    * An agent's folder, unless the session's terminal starts there, or its name can't be typed safely. Undefined also when it
    * can't be told.
    */

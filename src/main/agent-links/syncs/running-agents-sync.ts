@@ -21,6 +21,8 @@ interface RunningAgentsSyncDependencies extends SessionSyncDependencies {
     folder: string | null,
     argv: string,
   ): unknown
+  /** An agent runs there whose conversation can't be told. */
+  onUntold?(terminalId: string, command: string, argv: string): unknown
   /** The terminals whose agent waits for the first message of a conversation. */
   onNew?(terminalIds: ReadonlySet<string>): void
 }
@@ -62,6 +64,9 @@ export class RunningAgentsSync extends SessionSync {
     const shown = await this.conversations.of(running, rows)
     const waiting = running.filter((agent, index) => !shown[index] && this.conversations.isNew?.(agent))
     this.dependencies.onNew?.(new Set(waiting.map(({ terminalId }) => terminalId)))
+    for (const { terminalId, argv } of running.filter((_, index) => !shown[index])) {
+      await this.dependencies.onUntold?.(terminalId, this.conversations.startCommand(argv), argv)
+    }
     const findings = running.flatMap(({ terminalId, pid, argv, cwd: folder }, index) => {
       const conversationId = shown[index] ?? null
       const command = this.conversations.startCommand(argv)

@@ -221,11 +221,13 @@ describe('Claude Code', () => {
 describe('Codex', () => {
   let sync: RunningAgentsSync
   let open: Record<number, string[]>
+  let untold: string[][]
   /** What each terminal shows: its title, and the last message on its screen. */
   let screens: Record<string, [title: string, message: string | null]>
 
   beforeEach(() => {
     open = {}
+    untold = []
     screens = {}
     const shown = {
       title: (id: string) => screens[id]?.[0],
@@ -235,6 +237,7 @@ describe('Codex', () => {
       ...terminals,
       openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
       onConversation: (terminalId, id, command, folder) => report(terminalId, id, command, folder),
+      onUntold: (terminalId, command) => untold.push([terminalId, command]),
     })
   })
 
@@ -384,7 +387,12 @@ describe('Codex', () => {
       screens = { a: ['Same | app', 'go on'], b: ['Same | app', 'go on'] }
       keeps(ID, 'Same', ['go on'])
       keeps(OTHER, 'Same', ['go on'])
+      table.find(({ pid }) => pid === 11)!.argv = 'codex -m o3 resume --last'
       expect(await found()).toEqual({})
+      expect(untold).toEqual([
+        ['a', 'codex -m o3'],
+        ['b', 'codex'],
+      ])
       add('history.jsonl', { session_id: OTHER, ts: ++sent, text: 'and now this' })
       screens['b'] = ['Same | app', 'and now this']
       expect(await found()).toEqual({ a: ID, b: OTHER })

@@ -17,7 +17,7 @@ import type { SessionSync } from './session-sync'
 
 interface SessionSyncsDependencies {
   store: RecordStore
-  links: Pick<ConversationLinks, 'noteClaudeConversation' | 'noteConversation'>
+  links: Pick<ConversationLinks, 'noteClaudeConversation' | 'noteConversation' | 'noteStart'>
   captures: Pick<CodexCaptures, 'noteCodexConversation'>
   pending: Pick<PendingAgents, 'note'>
   env: NodeJS.ProcessEnv
@@ -70,6 +70,11 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     ptyPids: listPtyPids,
     intervalMs: intervalSetting(env[`ORVANE_${agent.toUpperCase()}_SYNC_MS`]) ?? INTERVALS_MS[agent],
   })
+  const running = (agent: AgentKind) => ({
+    ...shared(agent),
+    onUntold: (...start: [terminalId: string, command: string, argv: string]) =>
+      links.noteStart(agent, ...start),
+  })
   const codexConversations = new ShownCodexConversations(() => codexHome(env, homeFolder), {
     title,
     message: id => messages(id, 'codex').at(-1) ?? null,
@@ -87,15 +92,15 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
   const byAgent: Readonly<Record<AgentKind, SessionSync>> = {
     claude,
     codex: new RunningAgentsSync('codex', codexConversations, {
-      ...shared('codex'),
+      ...running('codex'),
       onConversation: captures.noteCodexConversation,
     }),
     agy: new RunningAgentsSync('agy', agyConversations, {
-      ...shared('agy'),
+      ...running('agy'),
       onConversation: (...found) => links.noteConversation('agy', ...found),
     }),
     opencode: new RunningAgentsSync('opencode', opencodeConversations, {
-      ...shared('opencode'),
+      ...running('opencode'),
       onConversation: (...found) => links.noteConversation('opencode', ...found),
       onNew: terminalIds => pending.note('opencode', terminalIds),
     }),
