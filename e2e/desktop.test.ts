@@ -161,6 +161,45 @@ test('a start without a browser says why in the log, and by a notification', asy
   rmSync(folder, { recursive: true, maxRetries: 10 })
 })
 
+test.runIf(process.platform === 'linux')(
+  'goes on without a screen, and comes to the one on which it is started again',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+    const program = join(folder, 'browser')
+    // Screens are files here.
+    const script = [
+      '#!/bin/sh',
+      `case " $* " in *" --headless=new "*) exec "${findBrowser()}" "$@" ;; esac`,
+      `[ -e "${folder}/$DISPLAY" ] || { echo 'Missing X server or $DISPLAY' >&2; exit 1; }`,
+      `echo $$ > "${folder}/$DISPLAY"`,
+      `exec "${findBrowser()}" --headless=new "$@"`,
+    ]
+    writeFileSync(program, script.join('\n'), { mode: 0o755 })
+    const env = { ORVANE_BROWSER: program, ORVANE_TEST_HEADLESS: '', WAYLAND_DISPLAY: '' }
+    app = await TestApplication.start({ env: { ...env, DISPLAY: '' } })
+    const screen = join(folder, 'next')
+    const sessions = () => eventually(async () => (await app.page()).evaluate(() => api.getWorkspaces()))
+    const before = await sessions()
+
+    await startInVain(app.userData, { ...env, DISPLAY: 'next' })
+    await app.until(() => app.output.includes("The display that DISPLAY names can't be reached."), 'the look')
+    expect(await sessions()).toEqual(before)
+
+    writeFileSync(screen, '')
+    await startInVain(app.userData, { ...env, DISPLAY: 'next' })
+    await app.until(() => readFileSync(screen, 'utf8') !== '', 'a browser there')
+    expect(await sessions()).toEqual(before)
+
+    const browser = Number(readFileSync(screen, 'utf8'))
+    rmSync(screen)
+    process.kill(browser)
+    await app.until(() => app.output.includes('[browser] It has ended'), 'the end of the screen')
+    expect(await sessions()).toEqual(before)
+    await app.dispose()
+    rmSync(folder, { recursive: true })
+  },
+)
+
 test('a folder is found, made and chosen with the keyboard alone', async () => {
   const home = newHome()
   for (const name of ['attic/box', 'work/notes', 'work/shop'])

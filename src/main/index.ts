@@ -38,7 +38,7 @@ try {
     version: build.version,
     builtFrom: build.builtFrom,
     isEnding: () => app.isEnding || main?.isQuitting() === true,
-    comeForward: () => app.emit('activate'),
+    comeForward: screen => app.emit('activate', screen),
   })
   if (running) await leaveItTo(running)
   else await start()

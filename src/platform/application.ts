@@ -3,6 +3,7 @@ import { accessSync, constants, existsSync, mkdirSync, readdirSync } from 'node:
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { CannotStart, systemReason } from './cannot-start'
+import { hasScreen, type Screen } from './screen'
 
 const FOR_FOLDERS = constants.R_OK | constants.W_OK | constants.X_OK
 
@@ -38,7 +39,7 @@ export class StoppableRequest {
 
 interface ApplicationEvents {
   /** Started again, or chosen in the dock, while it runs. */
-  activate: []
+  activate: [screen?: Screen]
   'before-quit': [request: StoppableRequest]
 }
 
@@ -48,8 +49,6 @@ export class Application extends EventEmitter<ApplicationEvents> {
   /** In test mode, a test may look in and answer dialogs. */
   readonly isTest: boolean
   readonly showsNothing: boolean
-  /** There is no display, so nobody sees the windows or can answer a question. */
-  readonly isUnattended: boolean
   /** A request to quit went through. */
   isEnding = false
 
@@ -57,7 +56,7 @@ export class Application extends EventEmitter<ApplicationEvents> {
     readonly identity: ApplicationIdentity,
     /** A value, so that the rules of macOS can be tested elsewhere. */
     readonly system: NodeJS.Platform = process.platform,
-    env: NodeJS.ProcessEnv = process.env,
+    private readonly env: NodeJS.ProcessEnv = process.env,
     /** The last step of quitting. */
     private readonly end: () => Promise<void> | void = () => {},
   ) {
@@ -65,7 +64,6 @@ export class Application extends EventEmitter<ApplicationEvents> {
     const home = homedir()
     this.isTest = !!env.ORVANE_TEST_USERDATA
     this.showsNothing = this.isTest && env.ORVANE_TEST_HEADLESS === '1'
-    this.isUnattended = !this.showsNothing && system === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY
     this.paths = {
       userData: env.ORVANE_TEST_USERDATA || join(settingsFolder(system, home, env), identity.name),
       downloads: env.XDG_DOWNLOAD_DIR || join(home, 'Downloads'),
@@ -95,6 +93,11 @@ export class Application extends EventEmitter<ApplicationEvents> {
 
   get isMac(): boolean {
     return this.system === 'darwin'
+  }
+
+  /** There is no screen, so nobody sees the windows or can answer a question. One may come, and go. */
+  get isUnattended(): boolean {
+    return !this.showsNothing && this.system === 'linux' && !hasScreen(this.env)
   }
 
   /** Asks everyone who wants to be asked, then ends the process. */

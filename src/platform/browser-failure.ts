@@ -1,4 +1,4 @@
-import { NoBrowser } from './cannot-start'
+import { NoBrowser, NoScreen } from './cannot-start'
 
 /** What a browser says when it can't start, and what helps. The rest of its complaints is about other things. */
 const KNOWN: [complaint: RegExp, sentence: string][] = [
@@ -11,10 +11,15 @@ const KNOWN: [complaint: RegExp, sentence: string][] = [
     /Failed to create a ProcessSingleton/,
     'The browser may not write to its folder, such as one from a snap. Install another, or name it in ORVANE_BROWSER by its path in /snap/bin.',
   ],
-  [/Missing X server|cannot open display/i, "The display that DISPLAY names can't be reached."],
 ]
+const NO_SCREEN = /Missing X server|cannot open display|connect to (Wayland) display/i
 
 export function browserFailure(program: string, complaint: string): NoBrowser {
+  const noScreen = NO_SCREEN.exec(complaint)
+  if (noScreen) {
+    const name = noScreen[1] ? 'WAYLAND_DISPLAY' : 'DISPLAY'
+    return new NoScreen(`The display that ${name} names can't be reached.`)
+  }
   const known = KNOWN.find(([pattern]) => pattern.test(complaint))
   return new NoBrowser(known?.[1] ?? `The browser ${program} doesn't start. ${complaint.trim()}`.trim())
 }

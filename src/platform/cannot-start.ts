@@ -6,6 +6,9 @@ export class CannotStart extends Error {}
 /** There is no window either in which it could be said. */
 export class NoBrowser extends CannotStart {}
 
+/** The browser finds no screen where the environment names one. */
+export class NoScreen extends NoBrowser {}
+
 /** What the system says of a failed call, such as "permission denied". */
 export function systemReason({ errno, message }: NodeJS.ErrnoException): string {
   return getSystemErrorMap().get(errno!)?.[1] ?? message

@@ -5,7 +5,7 @@ import type { Application } from './application'
 import { Browser } from './browser'
 import { findBrowser, missingBrowserMessage } from './browser-location'
 import { prepareProfile, profileOwner } from './browser-profile'
-import { NoBrowser } from './cannot-start'
+import { NoBrowser, NoScreen } from './cannot-start'
 import { entryOnGnome, writeDesktopEntry } from './desktop-entry'
 import { Dialogs } from './dialogs'
 import type { TakenKey } from './keys'
@@ -15,6 +15,7 @@ import { Notifications } from './notifications'
 import { Openers, openWithSystem } from './openers'
 import { PageFiles } from './page-files'
 import { PowerMonitor } from './power'
+import { hasScreen, moveTo, type Screen, screenIn } from './screen'
 import { openTestChannel, type Recorded } from './test-channel'
 import { Tray } from './tray'
 import { WindowPlace } from './window-place'
@@ -43,6 +44,7 @@ export class Desktop {
   private readonly folder: string
   private readonly recorded: Recorded[] = []
   private shownTray: Tray | null = null
+  private hasStarted = false
 
   constructor(
     private readonly app: Application,
@@ -53,9 +55,9 @@ export class Desktop {
     const devServer = app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER
     this.pages = new PageFiles(join(app.paths.resources, 'renderer'), devServer)
     const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
-    const windows = new WindowLayer((...how) => startBrowser(app, folder, this.mainPlace, ...how), {
+    const windows = new WindowLayer((...how) => this.startBrowser(...how), {
       ...options,
-      minimising: hasNoScreen(app) || app.isMac ? 'hides' : minimisingOn(process.env),
+      minimising: () => (app.showsNothing || app.isMac ? 'hides' : minimisingOn(process.env)),
       pages: this.pages.serve,
       isMac: app.isMac,
       isDevelopment: Boolean(devServer),
@@ -111,6 +113,7 @@ export class Desktop {
   async start(): Promise<void> {
     writeDesktopEntry(this.app)
     await this.windows.start()
+    this.hasStarted = true
     if (!this.app.isTest) return
     openTestChannel(this.folder, {
       dialogs: this.dialogs,
@@ -120,6 +123,27 @@ export class Desktop {
       recorded: this.recorded,
       quit: () => this.app.quit(),
     })
+  }
+
+  /** Started over ssh, or left behind by a desktop that has ended, it shows its windows where it is started once more. */
+  async comeTo(screen: Screen): Promise<void> {
+    if (this.app.showsNothing || !hasScreen(screen)) return
+    const former = screenIn(process.env)
+    await this.windows.comeInSight(() => moveTo(screen))
+    if (this.app.isUnattended) moveTo(former)
+    else writeDesktopEntry(this.app)
+  }
+
+  private async startBrowser(...how: [withWindow: boolean, isHidden: boolean]): Promise<Browser> {
+    const start = () => startBrowser(this.app, this.folder, this.mainPlace, ...how)
+    try {
+      return await start()
+    } catch (error) {
+      if (!this.hasStarted || !(error instanceof NoScreen)) throw error
+      console.error(`[browser] ${error.message} Orvane goes on without visible windows`)
+      moveTo({ ...screenIn(process.env), DISPLAY: '', WAYLAND_DISPLAY: '' })
+      return start()
+    }
   }
 
   showTray(tooltip: string, onClick: () => void): Tray {
@@ -163,8 +187,6 @@ function minimisingOn(env: NodeJS.ProcessEnv): Minimising {
   return isTiling ? 'does-nothing' : 'may-do-nothing'
 }
 
-const hasNoScreen = (app: Application) => app.showsNothing || app.isUnattended
-
 async function startBrowser(
   app: Application,
   folder: string,
@@ -182,7 +204,7 @@ async function startBrowser(
     profileFolder: realpathSync(profileFolder),
     withWindow,
     place: place.read(),
-    headless: isHidden || hasNoScreen(app),
+    headless: isHidden || app.showsNothing || app.isUnattended,
     devtoolsPort: app.isTest ? process.env.ORVANE_TEST_DEVTOOLS_PORT : undefined,
   })
 }

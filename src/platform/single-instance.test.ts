@@ -2,7 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { claimSingleInstance } from './single-instance'
 
 let folder: string
@@ -14,11 +15,14 @@ afterEach(() => rmSync(folder, { recursive: true }))
 const comeForward = vi.fn()
 const running = { version: '1.2.3', builtFrom: 'a1b2', isEnding: () => false, comeForward }
 
-test('of several starts at once one runs, and hears of the others', async () => {
+test('of several starts at once one runs, and hears of the others and their screen', async () => {
+  vi.stubEnv('DISPLAY', ':7')
+  onTestFinished(() => void vi.unstubAllEnvs())
   const starts = Array.from({ length: 5 }, () => claimSingleInstance(folder, running))
   const others = (await Promise.all(starts)).filter(Boolean)
   expect(others).toEqual(Array(4).fill({ version: '1.2.3', builtFrom: 'a1b2' }))
-  expect(comeForward).toHaveBeenCalledTimes(4)
+  await eventually(() => expect(comeForward).toHaveBeenCalledTimes(4))
+  expect(comeForward).toHaveBeenCalledWith(expect.objectContaining({ DISPLAY: ':7' }))
 })
 
 test('a socket that was left behind does not count, and still one of several starts runs', async () => {

@@ -3,10 +3,12 @@ import { rmSync, statSync } from 'node:fs'
 import { createConnection, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { CannotStart, systemReason } from './cannot-start'
 import { keepTemporary } from './kept-temporary'
 import { holdFolder, refuseBesideAnother } from './one-computer'
+import { type Screen, screenIn } from './screen'
 
 /** Systems cut a socket's path off at some hundred bytes. */
 const MAX_SOCKET_PATH = 100
@@ -21,7 +23,8 @@ interface RunningBuild {
 interface RunningInstance extends RunningBuild {
   /** It will be gone in a moment and can't come forward any more. */
   isEnding(): boolean
-  comeForward(): void
+  /** On the screen of the second start, if there is none yet. */
+  comeForward(screen: Screen): void
 }
 
 /**
@@ -84,6 +87,7 @@ function socketPath(folder: string): string {
 function tellRunning(path: string): Promise<RunningBuild | 'has ended' | 'nobody'> {
   return new Promise(resolve => {
     const connection = createConnection(path)
+    connection.write(JSON.stringify(screenIn(process.env)))
     connection.once('data', answer => {
       connection.destroy()
       // The first versions didn't tell theirs.
@@ -107,7 +111,8 @@ function listen(path: string, running: RunningInstance): Promise<Server | null> 
       connection.on('error', () => {})
       if (running.isEnding()) return
       connection.end(`coming forward: ${running.version} ${running.builtFrom}\n`)
-      running.comeForward()
+      // Earlier versions say nothing.
+      void text(connection).then(screen => running.comeForward(JSON.parse(screen || '{}')))
     })
     server.once('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE'

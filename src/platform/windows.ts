@@ -16,7 +16,7 @@ export interface WindowLayerOptions {
   /** Somebody works on the pages, which come from `npx vite`. */
   isDevelopment?: boolean
   isMac: boolean
-  minimising?: Minimising
+  minimising?(): Minimising
   /** Plain values that a page can read while it loads. */
   facts: Record<string, unknown>
   /** The injected scripts, as built. */
@@ -78,14 +78,14 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   private failedPages = 0
   /** The browser that we end in favour of another. It closes its windows first, and they must not count as closed. */
   private replaced: Browser | null = null
-  private readonly minimising: Minimising
+  private readonly minimising: () => Minimising
   /** Where hidden windows may stay in sight, they are in a browser that shows none, and come back with another one. */
   private isBrowserHidden = false
 
   constructor(start: StartBrowser, options: WindowLayerOptions) {
     super()
     const { takenKeys: taken, isMac, isDevelopment = false } = options
-    this.minimising = options.minimising ?? 'hides'
+    this.minimising = options.minimising ?? (() => 'hides')
     const guard = { taken, isMac, isDevelopment }
     this.scripts = {
       page: `window.__orvaneFacts = ${JSON.stringify(options.facts)};\n${options.channelScript}`,
@@ -212,11 +212,22 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
 
   /** Moves all windows to a browser that shows them, or to one that shows none, where it matters. */
   private async suitSight(isInSight: boolean): Promise<void> {
-    if (this.minimising === 'hides' || this.isBrowserHidden === !isInSight) return
+    if (this.minimising() === 'hides' || this.isBrowserHidden === !isInSight) return
     this.isBrowserHidden = !isInSight
     const browser = await this.browsers.get()
     this.browsers.expectEnd()
     await this.replace(browser)
+  }
+
+  /** Where the browser shows nothing, another takes its place after `prepare`. */
+  async comeInSight(prepare: () => void): Promise<void> {
+    const browser = await this.browsers.get()
+    if (!browser.isHeadless) return
+    prepare()
+    this.isBrowserHidden = false
+    this.browsers.expectEnd()
+    await this.replace(browser)
+    await this.areBack
   }
 
   private replace(browser: Browser): Promise<void> {
@@ -290,7 +301,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
         throw error
       })
       .finally(() => clearTimeout(timer))
-    await window.attach(browser.devtools, request.targetId, browser.isHeadless ? 'hides' : this.minimising)
+    await window.attach(browser.devtools, request.targetId, browser.isHeadless ? 'hides' : this.minimising())
     if (!browser.isHeadless) await window.fitScreen()
     return request
   }

@@ -47,7 +47,9 @@ export async function startUp(services: Services): Promise<void> {
     usage.start()
     organisation.showUnread()
   })
-  if (!app.isUnattended) showNotices()
+  // Somebody may come later.
+  if (app.isUnattended) app.once('activate', showNotices)
+  else showNotices()
   desktop.power.on('resume', () => crons.tick())
   desktop.power.on('unlock-screen', () => crons.tick())
 }

@@ -1,3 +1,4 @@
+import type { Screen } from '../../platform/screen'
 import { readLogo } from '../application/logo'
 import { applicationMenu } from '../application/menu'
 import { PluginFrameClose } from '../application/plugin-frame-close'
@@ -80,11 +81,12 @@ export function composeWindows({
     })
     desktop.windows.on('all-closed', () => endsWithLastWindow() && app.quit())
     app.on('before-quit', quitting.beforeQuit)
-    app.on('activate', () => void comeForward())
+    app.on('activate', screen => void comeForward(screen))
   }
 
   /** Chosen in the dock, or started again while it runs. */
-  const comeForward = async () => {
+  const comeForward = async (screen?: Screen) => {
+    if (screen) await desktop.comeTo(screen)
     const { mainWindow } = application
     if (quitting.isBackgroundMode) await quitting.showFromBackground()
     else if (mainWindow) await application.bringMainWindowForward()
