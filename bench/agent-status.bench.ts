@@ -48,7 +48,7 @@ export default async function agentStatus(): Promise<Measurement[]> {
     lastTurnError: () => null,
     subAgentsWork: () => false,
   })
-  const unseenDone = new UnseenDone(() => false)
+  const unseenDone = new UnseenDone(() => null)
   const poller = new SessionScreenStatusPoller({ screens, activities, unseenDone, publish() {} })
   try {
     for (const id of ids) {

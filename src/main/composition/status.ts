@@ -86,8 +86,8 @@ export function composeStatus(services: StatusNeeds): Status {
     () => storedSettings(store).hooks?.claudeCode?.detectRunning ?? true,
     update => messages.broadcast('agentStatusUpdate', update),
   )
-  const unseenDone = new UnseenDone(
-    () => windows().application.mainWindow?.isFocused === true && personAtDesk(desktop.power.idleSeconds()),
+  const unseenDone = new UnseenDone(() =>
+    personAtDesk(desktop.power.idleSeconds()) ? (desktop.windows.focused()?.id ?? null) : null,
   )
   const poller = new SessionScreenStatusPoller({
     screens: {
@@ -117,7 +117,7 @@ export function composeStatus(services: StatusNeeds): Status {
     setPageTabOpen: (tab, open) => {
       if (reasons.setTab(tab, open)) applyReasons()
     },
-    setOnScreen: ids => unseenDone.setOnScreen(ids),
+    setOnScreen: (page, ids) => unseenDone.setOnScreen(page, ids),
   })
 
   return {

@@ -38,7 +38,7 @@ export async function startPhone() {
   const poller = new SessionScreenStatusPoller({
     screens: mirror,
     activities,
-    unseenDone: new UnseenDone(() => false),
+    unseenDone: new UnseenDone(() => null),
     publish: ({ changes }) => phone.server.statusChanged(changes),
   })
   const screen = {

@@ -10,8 +10,8 @@ interface StatusRequestDependencies {
   poller: SessionScreenStatusPoller
   isMainPage(caller: Caller): boolean
   setPageTabOpen(tab: string, open: boolean): void
-  /** The sessions that the main window shows. */
-  setOnScreen(sessionIds: string[]): void
+  /** The sessions that a window's page shows. */
+  setOnScreen(pageId: number, sessionIds: string[]): void
 }
 
 const OBSERVED_STATUSES: readonly AgentStatus[] = ['running', 'ready', 'idle']
@@ -30,8 +30,7 @@ export function registerStatusRequests(requests: WindowRequests, deps: StatusReq
 
   requests.handle('getSessionScreenStatuses', () => poller.snapshot())
   requests.listen('setOnScreenSessions', (caller, sessionIds) => {
-    if (!deps.isMainPage(caller)) return
-    deps.setOnScreen(sessionIds)
+    deps.setOnScreen(caller.pageId, sessionIds)
     poller.nudge()
   })
   requests.listen('setAppPageTabOpen', (caller, tab, open) => {

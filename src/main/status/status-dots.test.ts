@@ -22,7 +22,7 @@ import { UnseenDone } from './unseen-done'
 describe('the dots', () => {
   let activities: Record<string, AgentActivity>
   let exited: string[]
-  let focused: boolean
+  let pageInFront: number | null
   let messages: SessionScreenStatusMessage[]
   let unseenDone: UnseenDone
   let poller: SessionScreenStatusPoller
@@ -31,9 +31,9 @@ describe('the dots', () => {
     vi.useFakeTimers({ now: 5000 })
     activities = { a: { state: 'idle' } }
     exited = []
-    focused = true
+    pageInFront = 1
     messages = []
-    unseenDone = new UnseenDone(() => focused)
+    unseenDone = new UnseenDone(() => pageInFront)
     poller = new SessionScreenStatusPoller({
       screens: { ids: () => Object.keys(activities), hasExited: id => exited.includes(id) },
       activities: { read: id => activities[id]! },
@@ -78,12 +78,15 @@ describe('the dots', () => {
     vi.setSystemTime(6000)
     expect(poller.tick()).toEqual([])
 
-    focused = false
-    unseenDone.setOnScreen(['a'])
-    expect(poller.tick()).toEqual([])
-    focused = true
+    unseenDone.setOnScreen(1, ['b'])
+    unseenDone.setOnScreen(2, ['a'])
+    for (const page of [1, null]) {
+      pageInFront = page
+      expect(poller.tick()).toEqual([])
+    }
+    pageInFront = 2
     expect(poller.tick()).toEqual([{ sessionId: 'a', state: 'idle' }])
-    focused = false
+    pageInFront = null
     expect(poller.tick()).toEqual([])
   })
 
@@ -97,11 +100,11 @@ describe('the dots', () => {
   })
 
   test('mark no turn that was watched, that ended on a question or an error, or whose shell has ended', () => {
-    unseenDone.setOnScreen(['a'])
+    unseenDone.setOnScreen(1, ['a'])
     becomes({ state: 'working' })
     expect(becomes({ state: 'idle' })).toEqual([{ sessionId: 'a', state: 'idle' }])
 
-    unseenDone.setOnScreen([])
+    unseenDone.setOnScreen(1, [])
     for (const state of ['waiting', 'error'] as const) {
       becomes({ state: 'working' })
       becomes({ state })

@@ -12,14 +12,19 @@ export class UnseenDone {
   private readonly marks = new Map<string, number>()
   /** Agents that go on since their question was answered, however short. */
   private readonly answered = new Set<string>()
-  private onScreen: ReadonlySet<string> = new Set()
+  /** The sessions that each window's page shows. */
+  private readonly onScreen = new Map<number, readonly string[]>()
 
-  /** The window is in front, and the person before it. */
-  constructor(private readonly windowFocused: () => boolean) {}
+  /** Answers the page of the window in front, while the person is before it. */
+  constructor(private readonly pageInFront: () => number | null) {}
 
-  /** The sessions that the main window shows. */
-  setOnScreen(ids: readonly string[]): void {
-    this.onScreen = new Set(ids)
+  setOnScreen(pageId: number, ids: readonly string[]): void {
+    this.onScreen.set(pageId, ids)
+  }
+
+  isLookedAt(id: string): boolean {
+    const page = this.pageInFront()
+    return page !== null && this.onScreen.get(page)?.includes(id) === true
   }
 
   noteAnswered(id: string): void {
@@ -35,8 +40,7 @@ export class UnseenDone {
   ): number | null {
     const hasWorked = previous === 'working' || (previous === 'waiting' && this.answered.has(id))
     if (next !== 'waiting') this.answered.delete(id)
-    const isSeen = this.onScreen.has(id) && this.windowFocused()
-    if (next !== 'idle' || isSeen) this.marks.delete(id)
+    if (next !== 'idle' || this.isLookedAt(id)) this.marks.delete(id)
     else if (hasWorked && !this.marks.has(id)) this.marks.set(id, now)
     return this.marks.get(id) ?? null
   }

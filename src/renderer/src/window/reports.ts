@@ -30,13 +30,10 @@ export function reportToMainProcess(): void {
     },
   )
 
-  if (!isMainAppWindow) return
-  // Behind a page, nobody sees them, but the one beside it.
-  follow(
-    model =>
-      model.activePageId === null ? onScreenSessionKey(model) : (model.pagePeeks[model.activePageId] ?? ''),
-    key => api.setOnScreenSessions(idsIn(key)),
+  follow(isMainAppWindow ? seenKey : ({ gridViewSessionIds }) => gridViewSessionIds.join(), key =>
+    api.setOnScreenSessions(idsIn(key)),
   )
+  if (!isMainAppWindow) return
   for (const name of APP_PAGE_TABS_WITH_STATUS) {
     follow(
       ({ pageTabs }) => pageTabs.some(({ pluginId }) => STATUS_TAB_NAMES[pluginId] === name),
@@ -58,6 +55,10 @@ export function reportToMainProcess(): void {
 }
 
 const idsIn = (key: string) => (key === '' ? [] : key.split(','))
+
+/** Behind a page, nobody sees them, but the one beside it. */
+const seenKey = (model: WindowModel) =>
+  model.activePageId === null ? onScreenSessionKey(model) : (model.pagePeeks[model.activePageId] ?? '')
 
 /**
  * What the grid window is to show: the sessions of the split. Without one it keeps its own, as long as they exist; a
