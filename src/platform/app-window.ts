@@ -286,7 +286,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   /**
    * A window that is larger than the screen fills it instead: its lower edge would be out of reach. Of one whose screen is gone, the
-   * browser leaves no more than a strip in sight.
+   * browser leaves no more than a strip in sight, so half of it has to be there.
    */
   async fitScreen(): Promise<void> {
     const asked = { expression: PLACE_ON_SCREEN, returnByValue: true }
@@ -484,7 +484,7 @@ const PLACE_ON_SCREEN = `(() => {
   const { availLeft = 0, availTop = 0, availWidth, availHeight } = screen
   if (outerWidth > availWidth || outerHeight > availHeight) return { windowState: 'maximized' }
   const isInSight = (start, length, from, room) =>
-    Math.min(start + length, from + room) - Math.max(start, from) >= 100
+    Math.min(start + length, from + room) - Math.max(start, from) >= length / 2
   if (isInSight(screenX, outerWidth, availLeft, availWidth) && isInSight(screenY, outerHeight, availTop, availHeight)) return null
   const within = (start, length, from, room) => Math.max(from, Math.min(start, from + room - length))
   return {

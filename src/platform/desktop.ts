@@ -41,6 +41,7 @@ export class Desktop {
   readonly power: PowerMonitor
   readonly pages: PageFiles
   readonly mainPlace: WindowPlace
+  readonly gridPlace: WindowPlace
   private readonly folder: string
   private readonly recorded: Recorded[] = []
   private shownTray: Tray | null = null
@@ -51,7 +52,8 @@ export class Desktop {
     { folder, inTime, ...options }: DesktopOptions,
   ) {
     this.folder = folder
-    this.mainPlace = new WindowPlace(folder)
+    this.mainPlace = new WindowPlace(folder, 'window.json', { width: 1200, height: 800 })
+    this.gridPlace = new WindowPlace(folder, 'grid-window.json', { width: 1600, height: 900 })
     const devServer = app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER
     this.pages = new PageFiles(join(app.paths.resources, 'renderer'), devServer)
     const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')

@@ -62,7 +62,8 @@ beforeEach(() => {
   }
   windows = new ApplicationWindows({
     layer: () => layer as unknown as WindowLayer,
-    place: { read: () => ({ width: 1200, height: 800 }), keep: () => {} },
+    mainPlace: { read: () => ({ width: 1200, height: 800 }), keep: () => {} },
+    gridPlace: { read: () => ({ width: 1600, height: 900 }), keep: () => {} },
     pluginFrameClose,
     openAddress: async address => {
       addresses.push(address)

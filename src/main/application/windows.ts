@@ -12,8 +12,8 @@ const LOAD_GIVEN_UP = -3
 
 interface WindowDependencies {
   layer(): WindowLayer
-  /** The main window's. */
-  place: Pick<WindowPlace, 'read' | 'keep'>
+  mainPlace: Pick<WindowPlace, 'read' | 'keep'>
+  gridPlace: Pick<WindowPlace, 'read' | 'keep'>
   pluginFrameClose: PluginFrameClose
   openAddress(address: string): Promise<string>
   linkSchemes(): string[] | undefined
@@ -62,7 +62,9 @@ export class ApplicationWindows {
 
   async createFullscreenTerminalWindow(sessionIds: string[]): Promise<void> {
     const page = `/index.html?${new URLSearchParams({ mode: 'fullscreen', sessions: sessionIds.join(',') })}`
-    const window = await this.deps.layer().open(page, { width: 1600, height: 900 })
+    const { gridPlace } = this.deps
+    const window = await this.deps.layer().open(page, gridPlace.read())
+    window.on('placed', bounds => gridPlace.keep(bounds))
     const replaced = this.gridWindow
     this.grid = window
     this.gridSessionIds = sessionIds
@@ -132,9 +134,9 @@ export class ApplicationWindows {
   }
 
   private async openMainWindow({ hidden }: { hidden?: boolean }): Promise<AppWindow> {
-    const { place } = this.deps
-    const window = await this.deps.layer().open('/index.html', { ...place.read(), hidden })
-    window.on('placed', bounds => place.keep(bounds))
+    const { mainPlace } = this.deps
+    const window = await this.deps.layer().open('/index.html', { ...mainPlace.read(), hidden })
+    window.on('placed', bounds => mainPlace.keep(bounds))
     this.main = window
     this.mainPage = 'loading'
     const reloads = new ReloadBudget()

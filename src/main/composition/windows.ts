@@ -31,7 +31,8 @@ export function composeWindows({
   const pluginFrameClose = new PluginFrameClose()
   const application = new ApplicationWindows({
     layer: () => desktop.windows,
-    place: desktop.mainPlace,
+    mainPlace: desktop.mainPlace,
+    gridPlace: desktop.gridPlace,
     pluginFrameClose,
     openAddress: address => desktop.openers.openAddress(address),
     linkSchemes: () => storedSettings(store).terminalLinkSchemes,
