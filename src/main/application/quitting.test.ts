@@ -46,6 +46,7 @@ beforeEach(() => {
       tray = null
     },
     windows: () => [{ show: step('show'), hide: step('hide'), focus: step('focus') }],
+    hasMainWindow: () => true,
     createWindow: step('create'),
     staysInDock: false,
   }
@@ -166,6 +167,12 @@ test('the background hides the windows until the tray brings them back', async (
   await eventually(() => expect(did).toEqual(['go on', 'hide', 'show', 'focus']))
   expect(quitting.isBackgroundMode).toBe(false)
   expect(tray).toBeNull()
+
+  // Where only the grid window is left, the main one comes, too.
+  deps.hasMainWindow = () => false
+  did.length = 0
+  await quitting.showFromBackground()
+  expect(did).toEqual(['show', 'focus', 'create'])
 })
 
 test('cancelling leaves everything as it is, and the next request asks again', async () => {

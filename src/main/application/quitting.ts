@@ -28,6 +28,7 @@ export interface QuittingDependencies {
   showTray(tooltip: string, onClick: () => void): Tray
   removeTray(): void
   windows(): { show(): Promise<void>; hide(): Promise<void>; focus(): Promise<void> }[]
+  hasMainWindow(): boolean
   createWindow(): Promise<unknown>
   /** Elsewhere than in a dock, an application that shows no window cannot be reached. */
   staysInDock: boolean
@@ -86,12 +87,12 @@ export class Quitting {
     this.isBackgroundMode = false
     // Before the windows show, since a window that comes back counts as a click on the tray.
     this.deps.removeTray()
-    const windows = this.deps.windows()
-    if (windows.length === 0) await this.deps.createWindow()
-    for (const window of windows) {
+    for (const window of this.deps.windows()) {
       await window.show()
       await window.focus()
     }
+    // The grid window alone leads nowhere else.
+    if (!this.deps.hasMainWindow()) await this.deps.createWindow()
     console.log('[Background Mode] Exited - window restored')
   }
 

@@ -57,6 +57,7 @@ export function composeWindows({
     showTray: (tooltip, onClick) => desktop.showTray(tooltip, onClick),
     removeTray: () => desktop.removeTray(),
     windows: () => desktop.windows.all(),
+    hasMainWindow: () => application.mainWindow !== null,
     createWindow: () => application.createWindow(),
     staysInDock: app.isMac,
   })
@@ -74,7 +75,9 @@ export function composeWindows({
     desktop.windows.on('opened', window => {
       messages.attend(window)
       window.on('before-close', request => {
-        if (desktop.windows.all().length > 1 || !endsWithLastWindow()) return
+        // A hidden one, such as schedules open, is of no use to the person.
+        const isLast = !desktop.windows.all().some(other => other !== window && other.isVisible)
+        if (!isLast || !endsWithLastWindow()) return
         // What becomes of the terminals is asked while the window still stands.
         request.stop()
         app.quit()
