@@ -55,6 +55,7 @@ interface InFrontDependencies {
   mirror: Pick<
     TerminalMirror,
     | 'flush'
+    | 'screen'
     | 'inputBox'
     | 'hasCursorInBox'
     | 'isCursorTelling'
@@ -87,8 +88,9 @@ const CURSOR_LOOK_MS = 30
 const SETTLED_MS = 3000
 /** With a program that runs for weeks, each look comes later than the last one. */
 const LONGEST_LOOK_MS = 3_600_000
-/** By then, an agent has drawn its input box. */
+/** By then, an agent has drawn its input box. One that still draws something else may take longer; some do so at rest, too. */
 const BOX_DRAWN_MS = 10_000
+const BOX_DRAWN_LATE_MS = 60_000
 /** After the computer has slept, timers run before what was printed meanwhile is read. */
 const TURNS_TO_READ = 3
 
@@ -219,7 +221,10 @@ export class InFrontReader {
       !mirror.isCursorTelling(terminalId) &&
       !mirror.showsAwaitingInput(terminalId)
     const isFormer = isOwnProgram(front) && AGENT_PROGRAMS[front.reader].isFormer?.(front) === true
-    const hasStarted = takesPaste && isOwnProgram(front) && Date.now() - front.startedAt >= BOX_DRAWN_MS
+    const isDrawing =
+      mirror.screen(terminalId).length === 0 || Date.now() - mirror.lastOutputAt(terminalId) < DRAWN_LATE_MS
+    const startMs = isDrawing ? BOX_DRAWN_LATE_MS : BOX_DRAWN_MS
+    const hasStarted = takesPaste && isOwnProgram(front) && Date.now() - front.startedAt >= startMs
     return {
       front: {
         agent,

@@ -22,6 +22,8 @@ test('an agent whose input box was never found is named, and gets no message, un
     `await agent.message(); agent.show(() => 'Some editor'); await told()`,
   )
   await service.work.sendInput(covered.id, { text: 'One' })
+  const slow = await openShell()
+  host.writeInput(slow, `${agentCommand('opencode', `agent.show(() => ''); await told()`).command}\r`)
   const run = async (agent: (typeof AGENT_KINDS)[number]) => {
     const { command, heard } = agentCommand(agent, REDRAWN)
     const id = await openShell()
@@ -37,6 +39,7 @@ test('an agent whose input box was never found is named, and gets no message, un
     expect(mirror.screen(id).join('\n'), agent).not.toMatch(/Chat|Agent/)
   }
   await Promise.all(AGENT_KINDS.map(run))
-  // It is older than they are.
+  // Both are older than they are.
+  expect(await hands.inFront.read(slow)).toMatchObject({ isAgentUnready: true, unreadable: null })
   expect(await chats.send(covered.id, 'Two')).toMatchObject({ reason: 'awaiting_input' })
 })
