@@ -1,6 +1,7 @@
 import { memo, useState } from 'react'
 import { CopyIconButton } from '../../ui/copy-button'
 import { countLines } from './colouring'
+import { foldAbove } from './fold-above'
 import { HighlightedCode } from './highlighted-code'
 import { languageForFence } from './languages'
 
@@ -31,7 +32,10 @@ export const FencedCode = memo(function FencedCode({ word, code }: FencedCodePro
           type="button"
           className="chat-md-code-fold"
           aria-expanded={isOpen}
-          onClick={() => setIsOpen(!isOpen)}
+          data-folded={isOpen ? undefined : code.slice(shown.length)}
+          onClick={event =>
+            isOpen ? foldAbove(event.currentTarget, () => setIsOpen(false)) : setIsOpen(true)
+          }
         >
           {isOpen ? 'Show less' : `Show all ${lineCount} lines`}
         </button>

@@ -10,6 +10,7 @@ import { classes } from '../../ui/classes'
 import { Chip } from '../../ui/marks/labels'
 import { useKeptFold } from '../activity/kept-folds'
 import { type ChatImage, useChatActions } from '../markdown/chat-actions'
+import { foldAbove } from '../markdown/fold-above'
 import { inOrder } from '../markdown/in-order'
 import { LinkedText, openModeOf } from '../markdown/links'
 import { useChatImage } from '../pictures/use-chat-image'
@@ -36,7 +37,10 @@ export function UserText({ text, children }: { text: string; children?: React.Re
       <UserWords text={folded && !isOpen ? folded.head : text} />
       {folded && (
         <div className={styles.fold}>
-          <TextButton aria-expanded={isOpen} onClick={toggle}>
+          <TextButton
+            aria-expanded={isOpen}
+            onClick={event => (isOpen ? foldAbove(event.currentTarget, toggle) : toggle())}
+          >
             {isOpen && 'Show less'}
             {!isOpen && (folded.hiddenLines > 0 ? `… +${folded.hiddenLines} lines` : 'Show full message')}
           </TextButton>
