@@ -28,9 +28,11 @@ export function MessageRail({ messages, current, onGo }: MessageRailProps) {
   const rail = useRef<HTMLElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another dash is the current one now
   useLayoutEffect(() => {
+    // The person is looking for another one.
+    if (rail.current?.matches(':hover')) return
     const dash = rail.current?.querySelector<HTMLElement>('[aria-current]') ?? rail.current?.lastElementChild
     dash?.scrollIntoView({ block: 'nearest' })
-  }, [messages, current])
+  }, [messages.length, current])
   if (messages.length < RAIL_MIN) return null
   return (
     <nav ref={rail} className={classes(over.rail, styles.rail)} aria-label="Your messages">
