@@ -274,7 +274,8 @@ const SHORTCUTS = {
   findInChat: {
     group: 'chat',
     chord: 'mod f',
-    besidePrograms: 'mod alt f',
+    // It acts in chats only, and there is no program.
+    besidePrograms: 'mod f',
     label: 'Find in Chat',
     description: 'Find words in the chat on screen — Enter for the next match, Esc to close',
   },

@@ -39,8 +39,9 @@ test('a default gives way to whatever the person bound to its chord', () => {
 
 test('outside macOS, Control with a letter or a bracket stays with the programs in the terminals', () => {
   const table = platformShortcuts(false)
-  for (const { code, modifiers } of Object.values(table)) {
-    if (modifiers.length === 1) expect(code).not.toMatch(/^[a-z[\]]$/)
+  for (const [action, { code, modifiers }] of Object.entries(table)) {
+    // There is no program in a chat.
+    if (modifiers.length === 1 && action !== 'findInChat') expect(code).not.toMatch(/^[a-z[\]]$/)
   }
   const keys = (actions: ShortcutAction[]) => actions.map(action => formatBinding(table[action], false))
   expect(keys(['toggleSidebar', 'clearSession', 'renameSession', 'newSession', 'closeTab'])).toEqual([

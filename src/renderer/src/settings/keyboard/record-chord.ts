@@ -1,6 +1,8 @@
 import type { ShortcutBinding, ShortcutModifier } from '../../../../shared/records/settings'
 import {
   belongsToPrograms,
+  isSameChord,
+  platformShortcuts,
   SHORTCUT_ACTIONS,
   SHORTCUT_LABELS,
   type ShortcutAction,
@@ -45,7 +47,8 @@ export function whyTaken(
   mac = isMac,
 ): string | null {
   const isCopyOrPaste = chord.modifiers.join() === (mac ? 'mod' : 'mod,shift') && /^[cv]$/i.test(chord.code)
-  if (isCopyOrPaste || (!mac && belongsToPrograms(chord))) {
+  const isOwnDefault = isSameChord(chord, platformShortcuts(mac)[action])
+  if (isCopyOrPaste || (!mac && belongsToPrograms(chord) && !isOwnDefault)) {
     return `${formatBinding(chord, mac)} belongs to the terminal`
   }
   if (chord.modifiers.join() === 'shift' && !/^F\d+$/.test(chord.code)) {
