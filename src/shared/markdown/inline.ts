@@ -57,6 +57,9 @@ const WWW = /(?<![\w.@/-])www\.[!-;=?-~]+/y
 /** "$5 for a $10 book" holds no formula. */
 const MONEY = /^\d[\d.,]*\s+\p{L}/u
 
+/** What an address may hold in pairs, and what ends it. */
+const ADDRESS_BRACKETS = /[()\s]/g
+
 /** Asterisks, and the code in which they mean nothing. */
 const STARS = /`[^`\n]+`|\*+/g
 
@@ -84,6 +87,7 @@ class InlineReader {
   private readonly places: Partial<Record<keyof typeof CLOSERS, number>> = {}
   private stars: { at: number; length: number }[] | null = null
   private nextStar = 0
+  private pairs: Map<number, number> | null = null
 
   constructor(
     private readonly source: string,
@@ -185,10 +189,24 @@ class InlineReader {
     const labelEnd = this.closer('label', at + 1)
     if (labelEnd === at + 1 || labelEnd > this.lineEnd(at) || source[labelEnd + 1] !== '(') return null
     const start = labelEnd + 2
-    const end = this.closer('target', start)
+    const end = this.pairOf(start - 1) ?? this.closer('target', start)
     if (end === start || source[end] !== ')') return null
     const label = source.slice(at + 1, labelEnd)
     return { node: linkTo(source.slice(start, end), label, this.depth), end: end + 1 }
+  }
+
+  /** Where the bracket that opens here is closed, if no blank comes before that. */
+  private pairOf(bracket: number): number | undefined {
+    if (!this.pairs) {
+      this.pairs = new Map()
+      let open: number[] = []
+      for (const { 0: found, index } of this.source.matchAll(ADDRESS_BRACKETS)) {
+        if (found === '(') open.push(index)
+        else if (found !== ')') open = []
+        else if (open.length > 0) this.pairs.set(open.pop()!, index)
+      }
+    }
+    return this.pairs.get(bracket)
   }
 
   private autolink(at: number): Token | null {
