@@ -212,6 +212,19 @@ test('a match that is looked for comes into sight, however far above', async () 
   }
 })
 
+test('who folds a long text stays beside it', async () => {
+  await show('long')
+  const lines = Array.from({ length: 200 }, (_, line) => `line ${line}`).join('\n')
+  await say(`\`\`\`\n${lines}\n\`\`\`\n${'One more thing.\n\n'.repeat(100)}`)
+  const fold = await page.waitForSelector('.chat-md-code-fold')
+  for (const isOpen of [true, false]) {
+    await fold!.click()
+    await page.waitForSelector(`.chat-md-code-fold[aria-expanded="${isOpen}"]`)
+  }
+  await pause(100)
+  expect(await fold!.isIntersectingViewport({ threshold: 1 })).toBe(true)
+})
+
 test('does not move away from under a selection', async () => {
   await show('long')
   await page.evaluate(() => {
@@ -275,7 +288,8 @@ test('what is copied is text and plain elements', async () => {
   await show('long')
   await page.evaluate(() => {
     const ts = new Date().toISOString()
-    const text = '1. see [it](https://example.com/)\n2. `npm i`\n\n```ts\nlet a\nlet b\n```'
+    const long = Array.from({ length: 31 }, (_, line) => `  line ${line + 1}`).join('\n')
+    const text = `1. see [it](https://example.com/)\n2. \`npm i\`\n\n\`\`\`ts\nlet a\nlet b\n\`\`\`\n- [x] do\n- [ ] redo\n\n\`\`\`\n${long}\n\`\`\`\nEnd`
     conversation.change({
       turns: [
         { role: 'user', ts, parts: [{ kind: 'text', text: 'One\ntwo' }] },
@@ -284,20 +298,53 @@ test('what is copied is text and plain elements', async () => {
     })
   })
   await page.waitForSelector('.hl-code')
-  const copied = await page.evaluate(() => {
-    const taken: string[] = []
-    const take = ({ clipboardData }: ClipboardEvent) =>
-      taken.push(...['text/html', 'text/plain'].map(type => clipboardData!.getData(type)))
-    window.addEventListener('copy', take, { once: true })
-    getSelection()!.selectAllChildren(document.querySelector('[data-turn-group]')!)
-    document.execCommand('copy')
-    return taken
-  })
-  expect(copied[0]!.replaceAll(/<\/?div>/g, '')).toBe(
+  /** From the beginning of one text to so far into another one. */
+  const copy = (from: string, to: string, length: number) =>
+    page.evaluate(
+      (from, to, length) => {
+        const taken: string[] = []
+        const take = ({ clipboardData }: ClipboardEvent) =>
+          taken.push(...['text/html', 'text/plain'].map(type => clipboardData!.getData(type)))
+        window.addEventListener('copy', take, { once: true })
+        const texts = document.createTreeWalker(
+          document.querySelector('[data-turn-group]')!,
+          NodeFilter.SHOW_TEXT,
+        )
+        const find = (words: string): Node => {
+          texts.currentNode = texts.root
+          while (texts.nextNode()?.nodeValue?.startsWith(words) === false);
+          return texts.currentNode
+        }
+        getSelection()!.setBaseAndExtent(find(from), 0, find(to), length)
+        document.execCommand('copy')
+        return [taken[0]!.replaceAll(/<\/?div>/g, ''), taken[1]!]
+      },
+      from,
+      to,
+      length,
+    )
+  const [all, words] = await copy('One', 'End', 3)
+  const long = Array.from({ length: 31 }, (_, line) => `  line ${line + 1}`)
+  expect(all).toBe(
     'One<br>two<ol><li>see <a href="https://example.com/">it</a></li><li><code>npm i</code></li></ol>' +
-      '<pre><code>let a\nlet b</code></pre>',
+      '<pre><code>let a\nlet b</code></pre><ul><li>☑ do</li><li>☐ redo</li></ul>' +
+      `<pre><code>${long.join('\n')}</code></pre><p>End</p>`,
   )
-  expect(copied[1]!.split(/\s*\n\s*/)).toEqual(['One', 'two', 'see it', 'npm i', 'let a', 'let b'])
+  expect(words!.split(/\s*\n\s*/)).toEqual(
+    ['One', 'two', 'see it', 'npm i', 'let a', 'let b', 'do', 'redo'].concat(
+      long.map(line => line.trim()),
+      'End',
+    ),
+  )
+  // As a triple click does, up to the beginning of what follows.
+  expect(await copy('  line 20', 'End', 0)).toEqual([
+    '<pre><code>  line 20</code></pre>',
+    expect.stringMatching(/^ *line 20\s*$/),
+  ])
+  expect((await copy('npm i', 'let', 0))[0]).toBe('<ol start="2"><li><code>npm i</code></li></ol>')
+  expect((await copy('do', 'redo', 0))[0]).toBe('<ul><li>☑ do</li></ul>')
+  expect((await copy('  line 1', '  line 2', 3))[0]).toBe('<pre><code>  line 1\n  l</code></pre>')
+  expect((await copy('  line 1', '  line 1', 5))[0]).toBe('  lin')
 })
 
 test('who has pressed something in the conversation and then writes, writes a message', async () => {

@@ -119,6 +119,10 @@ test.each([
   ['$5 for a $10 book, $5$', '$5 for a $10 book, {$ 5}'],
   // Links
   ['[a **b**](https://x.y/z) [c](javascript:x) [d](y.z)', '{https://x.y/z a {strong b}} c {file y.z d}'],
+  [
+    '([a](https://x.y/z_(b_(c))), [d](e/(f)/g.tsx) [h](i(j) k)',
+    '({https://x.y/z_(b_(c)) a}, {file e/(f)/g.tsx d} {file i(j h} k)',
+  ],
   ['![a](https://x.y/z.png) !b', '{image a:https://x.y/z.png !{https://x.y/z.png a}} !b'],
   ['<https://x.y/?a_b_c> <b>', '{https://x.y/?a_b_c https://x.y/?a_b_c} <b>'],
   ['(see https://x.y/a_(b)). HTTPS://x.y', '(see {https://x.y/a_(b) https://x.y/a_(b)}). HTTPS://x.y'],
@@ -203,10 +207,12 @@ test.each([
   expect(found).toBe(expected)
 })
 
-test('an answer as plain text keeps its numbers and its code, and nothing else that was drawn', () => {
+test('an answer as plain text keeps its numbers, code and addresses, and nothing else that was drawn', () => {
   const answer =
-    '## Do *this*\n3. **Run**\n   - [x] `a`\n4. [See](https://x.y)\n\n```sh\nnpm test\n```\n---\n|a|b|\n|-|-|\n|1|2|\n> Why?'
-  expect(plainText(answer)).toBe('Do this\n\n3. Run\n   - [x] a\n4. See\n\nnpm test\n\na\tb\n1\t2\n\nWhy?')
+    '## Do *this*\n3. **Run**\n   - [x] `a`\n4. [See](https://x.y) [x.y](https://x.y)\n\n```sh\nnpm test\n```\n---\n|a|b|\n|-|-|\n|1|2|\n> Why?'
+  expect(plainText(answer)).toBe(
+    'Do this\n\n3. Run\n   - [x] a\n4. See (https://x.y) x.y\n\nnpm test\n\na\tb\n1\t2\n\nWhy?',
+  )
 })
 
 test('quotes, lists and formats nest only so deep', () => {
@@ -250,6 +256,7 @@ test('a text made to be hard to read takes as long as any other', () => {
       '![',
       '[a](',
       '[a](b',
+      '[a](b()',
       '[a]( ',
       citation,
       `${citation}" b="`,

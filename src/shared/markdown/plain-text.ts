@@ -48,6 +48,12 @@ const inlineText = (nodes: readonly InlineNode[]): string =>
   nodes
     .map(node => {
       if (node.type === 'text' || node.type === 'code' || node.type === 'math') return node.value
-      return node.type === 'image' ? node.alt : inlineText(node.children)
+      if (node.type === 'image') return node.alt
+      const words = inlineText(node.children)
+      return node.type === 'link' && hasOtherAddress(node.href, words) ? `${words} (${node.href})` : words
     })
     .join('')
+
+/** Only web addresses lead anywhere for whoever reads the text elsewhere. */
+const hasOtherAddress = (href: string, words: string) =>
+  /^https?:/i.test(href) && words !== href && `https://${words}` !== href && `http://${words}` !== href

@@ -1,8 +1,10 @@
+import { selectedWords } from '../markdown/folded-lines'
+
 /** The words that a right click in a chat is about: what is selected, else the inline code under the pointer. */
 export function chatMenuText(target: Element, scope: Element): string | null {
   const code = target.closest('code')
   const selection = document.getSelection()
-  const selected = selection?.toString().trim()
+  const selected = selection && selectedWords(selection).trim()
   if (selected && selection!.rangeCount > 0) {
     const range = selection!.getRangeAt(0)
     if (scope.contains(range.startContainer) && (!code || range.intersectsNode(code))) return selected

@@ -1,4 +1,5 @@
 import type { ClipboardEvent } from 'react'
+import { withFoldedLines } from '../markdown/folded-lines'
 
 /** What a mail or a document knows, too. All else has only a look or a place here. */
 const PLAIN_ELEMENTS =
@@ -9,14 +10,23 @@ export function copyPlain(event: ClipboardEvent<HTMLElement>): void {
   const selection = getSelection()
   if (!selection || selection.isCollapsed || (event.target as Element).closest('input, textarea')) return
   const range = selection.getRangeAt(0)
-  const { commonAncestorContainer: around } = range
-  // Cells without their table, and lines of code without their block, would run into each other.
-  const whole = around instanceof Element ? (around.closest('table, pre') ?? around) : around
   const copy = document.createElement('div')
-  addPlain(copy, whole, range)
+  const text = withFoldedLines(range, () => {
+    addSelected(copy, range, selection.toString())
+    return selection.toString()
+  })
   event.clipboardData.setData('text/html', copy.innerHTML)
-  event.clipboardData.setData('text/plain', selection.toString())
+  event.clipboardData.setData('text/plain', text)
   event.preventDefault()
+}
+
+function addSelected(to: Element, range: Range, text: string): void {
+  const { commonAncestorContainer: around } = range
+  const element = around instanceof Element ? around : null
+  const lines = (element ?? around.parentElement!).closest('pre')
+  if (lines && !text.trim().includes('\n')) to.append(text)
+  // Cells without their table, and lines of code without their block, would run into each other.
+  else addPlain(to, lines ?? element?.closest('table') ?? around, range)
 }
 
 function addPlain(to: Element, node: Node, range: Range): void {
@@ -27,7 +37,19 @@ function addPlain(to: Element, node: Node, range: Range): void {
   const copy = isKept ? document.createElement(node.localName) : to
   for (const child of node.childNodes) addPlain(copy, child, range)
   if (node instanceof HTMLAnchorElement) copy.setAttribute('href', node.href)
-  if (isKept && (copy.hasChildNodes() || node.matches('br, hr, td, th'))) to.append(copy)
+  if (!isKept || !(copy.hasChildNodes() || node.matches('br, hr, td, th'))) return
+  if (node instanceof HTMLLIElement) addSign(node, copy, to)
+  to.append(copy)
+}
+
+/** A task keeps its box, and the first step of a list its number. */
+function addSign(item: Element, copy: Element, list: Element): void {
+  const box = item.querySelector(':scope > [role="checkbox"]')
+  if (box) copy.prepend(box.ariaChecked === 'true' ? '☑ ' : '☐ ')
+  const steps = item.parentElement
+  if (!(steps instanceof HTMLOListElement) || list.localName !== 'ol' || list.hasChildNodes()) return
+  const number = steps.start + [...steps.children].indexOf(item)
+  if (number !== 1) list.setAttribute('start', String(number))
 }
 
 function addText(to: Element, node: Text, range: Range): void {

@@ -1,5 +1,6 @@
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import type { ConversationTurn } from '../../../../shared/conversation/turns'
+import { selectedWords } from '../markdown/folded-lines'
 import { firstPlace } from '../reading/held-turns'
 import { commentInChat } from '../turns/answer-copies'
 
@@ -11,7 +12,7 @@ export function commentOnPicked(
   answerNumbers: ReadonlyMap<ConversationTurn, number> | null,
 ): string | undefined {
   const selection = getSelection()
-  if (!selection || selection.isCollapsed || selection.toString().trim() !== text) return undefined
+  if (!selection || selection.isCollapsed || selectedWords(selection).trim() !== text) return undefined
   const [start, end] = [selection.anchorNode, selection.focusNode].map(node => answerAround(node, scroller))
   if (!start || start !== end) return undefined
   const turn = snapshot.turns[Number(start.dataset['turn']) - firstPlace(snapshot)]
