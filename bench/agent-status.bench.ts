@@ -28,6 +28,7 @@ export default async function agentStatus(): Promise<Measurement[]> {
   const readings = { count: 0 }
   const screens = {
     ids: () => mirror.ids(),
+    has: (id: string) => mirror.has(id),
     hasExited: (id: string) => mirror.hasExited(id),
     lastOutputAt: (id: string) => mirror.lastOutputAt(id),
     typedAt: (id: string) => host.typedAt(id),

@@ -166,6 +166,7 @@ function createActivities(
   })
   const screens: Screens = {
     ids: () => terminals().mirror.ids(),
+    has: id => terminals().mirror.has(id),
     hasExited: id => terminals().mirror.hasExited(id),
     lastOutputAt: id => terminals().mirror.lastOutputAt(id),
     typedAt: id => terminals().host.typedAt(id),

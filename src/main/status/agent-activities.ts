@@ -6,6 +6,7 @@ import { type AgentActivity, type AgentSigns, judgeAgent } from './judge-agent'
 /** The screens of all terminals. */
 export interface Screens {
   ids(): string[]
+  has(id: string): boolean
   hasExited(id: string): boolean
   lastOutputAt(id: string): number
   screenStatus(id: string): ScreenStatus
@@ -80,7 +81,9 @@ export class AgentActivities {
     const { atRestSince } = this.look(id, own)
     const saidSince = own?.state === 'idle' ? own.since : null
     const lastOutputAt = screens.lastOutputAt(id)
-    const toldSince = (screens.awaitsMessage(id) ? atRestSince : saidSince) ?? lastOutputAt
+    // Without an agent, neither tells, and there is no box to look for.
+    const hasBox = atRestSince !== saidSince && screens.awaitsMessage(id)
+    const toldSince = (hasBox ? atRestSince : saidSince) ?? lastOutputAt
     // It may have yet to take up what it was just told.
     return Math.min(Math.max(toldSince, screens.typedAt(id)), lastOutputAt)
   }
@@ -118,7 +121,7 @@ export class AgentActivities {
 
   private isOver(id: string): boolean {
     const screens = this.deps.screens()
-    return screens.hasExited(id) || !screens.ids().includes(id)
+    return screens.hasExited(id) || !screens.has(id)
   }
 
   /** Codex may go on while a question of its own stays open. It keeps its input box then, unlike for others. */

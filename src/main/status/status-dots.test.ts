@@ -129,7 +129,7 @@ describe('the dots', () => {
 })
 
 /** Nobody types there. */
-const UNTYPED = { typedAt: () => 0, awaitsMessage: () => false }
+const UNTYPED = { has: () => true, typedAt: () => 0, awaitsMessage: () => false }
 
 test('what an agent does is told from its screen, also after the clock was set back', () => {
   let now = 10_000
