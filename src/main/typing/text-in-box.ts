@@ -103,5 +103,5 @@ export function countPlaceholders(typed: string): number {
 
 /** Boxes break their rows where they like, also inside words, and terminals drop what has no width. */
 export function whatShows(text: string): string {
-  return text.replace(/[\s\p{M}\p{Cf}\p{Cs}]+/gu, '')
+  return text.normalize('NFD').replace(/[\s\p{M}\p{Cf}\p{Cs}]+/gu, '')
 }
