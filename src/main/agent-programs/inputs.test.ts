@@ -69,6 +69,8 @@ describe("Codex's composer", () => {
     ['an indented glyph', lines('  › 1. Yes', '    2. No'), null],
     ['text under the composer', lines('› fix it', '', '  100% context left'), holds('fix it', 1)],
     ['a placeholder', `› ${dim('Ask')}\x1b[1;3H`, holds('', 0)],
+    ['what a former text left there', `› /users          e${dim('.')}\x1b[1;9H`, holds('/users', 1)],
+    ['a text with the cursor in it', '› fix it now\x1b[1;6H', holds('fix it now', 1)],
     ['a text that GNU screen draws dim', `› ${dim('fix it   ')}\x1b[1;9H`, holds('fix it', 1)],
   ])('%s', async (_case, text, reading) => {
     expect(readCodexInput(await terminalScreen(text))).toEqual(reading)

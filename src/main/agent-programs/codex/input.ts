@@ -4,7 +4,7 @@ import { codexLastRows, isBusyRow, isCodexAskHint } from '../screen/busy'
 import { type InputBoxReading, isInputBoxRule } from '../screen/input-box'
 import { endsInPanelKeys } from '../screen/key-hints'
 import { screenRows } from '../screen/rows'
-import type { ScreenLine, TerminalScreen } from '../screen/terminal-screen'
+import type { Cell, ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank, paragraphsOf } from '../screen/text'
 import { asPaste, withoutList } from '../text-pieces'
 import { stateInTitle } from './title'
@@ -16,6 +16,8 @@ const TEXT_COLUMN = 2
 const SHELL_GLYPH = '!'
 /** Dots that drift through an empty composer and beside it, after the start or for as long as it is empty. */
 const DRIFTING_DOT = /^[\u2801-\u28ff]$/
+/** Codex counts the cells of some emoji and letters differently, and leaves pieces of former texts behind those. */
+const LEFT_OVER = /\s{3}.*/
 const COMMAND = /^\/([a-z][\w:-]*)(?=\s|$)/
 
 const LISTED_COMMAND = /^[› ] \/\S+\s/
@@ -60,10 +62,12 @@ export function readCodexInput(screen: TerminalScreen): InputBoxReading | null {
 }
 
 /** Behind the prompt's column. What stands before the cursor was typed, though GNU screen may draw all of it dim. */
-function textIn(row: ScreenLine, cursor = 1): string {
-  const typed = row.cells(1, cursor)
-  const further = row.cells(Math.max(1, cursor)).map(cell => (cell.dim ? { ...cell, text: ' ' } : cell))
-  return [...typed, ...further].map(({ text }) => (isEmpty(text) ? ' ' : text)).join('')
+function textIn(row: ScreenLine, cursor?: number): string {
+  const shown = (cells: Cell[]) => cells.map(({ text }) => (isEmpty(text) ? ' ' : text)).join('')
+  const further = row.cells(Math.max(1, cursor ?? 1)).map(cell => (cell.dim ? { ...cell, text: ' ' } : cell))
+  const behind = shown(further)
+  if (cursor === undefined) return behind
+  return shown(row.cells(1, cursor)) + behind.replace(LEFT_OVER, '')
 }
 
 /** Codex shows the cursor in its composer. While something else has the keys, it is hidden or elsewhere. */
