@@ -6,8 +6,11 @@ import { heard, until } from './session.mjs'
 const short = text => (text.length > 50 ? `${text.slice(0, 50)}…` : text).replaceAll('\n', '⏎')
 const count = (texts, text) => texts.filter(one => one.trim() === text.trim()).length
 
-/** Texts that programs take for something else when they are merely typed. */
+/** Texts whose signs programs count differently, and ones that they take for something else when they are merely typed. */
 const TEXTS = [
+  '⚠️ Look at the build before you go on with it',
+  'कृपया इस फ़ाइल को देखो और बताओ कि इसमें क्या ग़लत है',
+  'আমাকে বলুন এই ফাইলে কী ভুল আছে এবং তা ঠিক করুন',
   '/srv is full, what now?',
   // They look like commands, and like the beginning of others.
   '/users',

@@ -100,3 +100,10 @@ test('A view of a running full-screen program goes on with its modes; what is ke
   expect(saved.buffer.active.getLine(0)!.translateToString(true)).toBe('$ editor')
   expect(saved.modes).toEqual((await emulator('')).modes)
 })
+
+test('A view counts letters as the program did that drew them', async () => {
+  const original = await emulator('$ का\r\n\x1b[?1049h\x1b[H\x1b[?2027hका!')
+  const { normal, active } = (await emulator(liveSnapshot(original).data)).buffer
+  expect(normal.getLine(0)!.getCell(3)!.getChars()).toBe('ा')
+  expect(active.getLine(0)!.getCell(1)!.getChars()).toBe('!')
+})

@@ -1,7 +1,7 @@
 import type { Terminal } from '@xterm/headless'
 
-/** Modes and colours, the mouse, and the shape of the cursor. */
-const RESET = '\x1b[!p\x1b[?1000;1006l\x1b[0 q'
+/** Modes and colours, the mouse, how letters are counted, and the shape of the cursor. */
+const RESET = '\x1b[!p\x1b[?1000;1006;2027l\x1b[0 q'
 const LEAVE_FULL_SCREEN = '\x1b[?1049l'
 
 /**

@@ -1,5 +1,6 @@
 import type { Terminal } from '@xterm/headless'
 import { emulatorInternals } from '../../../shared/emulator/internals'
+import { countsWholeLetters } from '../../../shared/emulator/widths'
 import type { TerminalSnapshot } from '../../../shared/terminal'
 import { drawBuffer, type ProgramCursor } from './draw-buffer'
 
@@ -15,8 +16,11 @@ export function liveSnapshot(terminal: Terminal, unfinished = ''): TerminalSnaps
   const { style: next, saved } = emulatorInternals(terminal) ?? {}
   const cursor = { next, saved } as ProgramCursor
   const isCovered = buffer.active.type === 'alternate'
+  // The rows of the program that set it have these widths.
+  const widths = countsWholeLetters(terminal) ? '\x1b[?2027h' : ''
   let data = drawBuffer(buffer.normal, rows, MIRROR_SCROLLBACK, isCovered ? {} : cursor)
-  if (isCovered) data += `\x1b[?1049h\x1b[H${drawBuffer(buffer.active, rows, 0, cursor)}`
+  if (isCovered) data += `\x1b[?1049h\x1b[H${widths}${drawBuffer(buffer.active, rows, 0, cursor)}`
+  else data = widths + data
   return { data: data + modeSequences(terminal) + unfinished, cols, rows }
 }
 
