@@ -330,6 +330,7 @@ test('nothing is read for a session that was closed while its agent seemed to wa
     hasExited: () => false,
     lastOutputAt: () => 0,
     ...UNTYPED,
+    has: (id: string) => ids.includes(id),
     screenStatus,
   }
   const read = vi.fn(
