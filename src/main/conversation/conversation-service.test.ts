@@ -90,6 +90,15 @@ test.each(['agy', 'opencode'] as const)(
   },
 )
 
+test('what an agent only says that it asks is a card, too', async () => {
+  const { chats, open } = startChats({ ownState: () => 'waiting' })
+  const asks = `await agent.message(); process.stdout.write('\\x1b[2J\\x1b[HA new kind of list')
+    await new Promise(() => {})`
+  const { id, shows } = await open('claude', asks)
+  await chats.send(id, 'Go on')
+  await shows({ prompt: { question: 'Claude asks something in its terminal', answerable: false } })
+})
+
 test('who saw no question has their message wait behind the answer to it', async () => {
   const { chats, open } = startChats()
   const asks = `

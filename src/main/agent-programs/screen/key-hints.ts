@@ -1,5 +1,5 @@
 const KEY = [
-  'enter|esc|escape|tab|space|shift\\+tab|tab/arrow keys',
+  'enter|esc|escape|tab|space|backspace|shift\\+tab|tab/arrow keys',
   'ctrl[+-]\\S+(?:\\s+ctrl[+-]\\S+)?(?:\\s+twice)?',
   '[↑↓←→]+(?:/[↑↓←→]+)?',
   '[a-z/]',

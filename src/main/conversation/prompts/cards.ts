@@ -8,8 +8,8 @@ import { sign } from './signature'
 /** Keys that move a highlight, and what a terminal answers by itself, decide nothing. */
 const DECIDES_NOTHING = /^\x1b[[O\]P]/
 
-/** Of agents whose dialogs aren't read: what they ask, to be answered in the terminal. */
-function questionAlone(agent: AgentKind, question: string | null): AgentPrompt | null {
+/** Of dialogs that can't be read: what is asked, to be answered in the terminal. */
+export function questionAlone(agent: AgentKind, question: string | null): AgentPrompt | null {
   if (question === null) return null
   return {
     agent,

@@ -112,6 +112,11 @@ test.each([
     },
   ],
   [
+    'a form of an MCP server',
+    `${RULE}\n MCP server “files” requests your input\n\n Where to?\n\n ❯ City*:  Type\n\n   Accept   Decline\n\n ↑/↓ to navigate · backspace to unset · esc to cancel`,
+    { question: 'Where to?', options: ['Accept', 'Decline', 'Cancel!'], answerable: false },
+  ],
+  [
     'a long command, all of it',
     `● Shall I?\n${RULE}\n Bash command\n Builds it\n\n${THIN}\n │ for part in a b\n │ do\n │   build $part\n │ done\n${'│ true\n'.repeat(30)}${THIN}\n\n Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n tab to amend · esc to cancel`,
     {

@@ -1,4 +1,4 @@
-import { type AgentKind, can } from '../../../shared/agents'
+import { type AgentKind, agentName, can } from '../../../shared/agents'
 import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
 import type { ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
@@ -15,7 +15,7 @@ import { ESCAPE } from '../../typing/keys'
 import { TypingLanes } from '../../typing/typing-lanes'
 import type { ConversationDependencies } from '../dependencies'
 import { clearableDraft } from '../drafts/clearable-draft'
-import type { Cards } from '../prompts/cards'
+import { type Cards, questionAlone } from '../prompts/cards'
 import { isSameQuestion } from '../prompts/same-question'
 import { inputBusy, notRunning, reject, revoked } from '../rejections'
 import { mayType } from '../sending/queued-message'
@@ -26,6 +26,8 @@ import type { Watch, Watches } from './watches'
 const STILL_MS = 4000
 /** So long a question that was answered may stay on the screen, though its agent prints meanwhile. */
 const LEAVES_MS = 1000
+/** So long an agent may say that it asks before its question is drawn, or after that was answered. */
+const UNREAD_MS = 2000
 /** Keys that an agent hasn't read for so long may be lost, with a dropped connection or as it wasn't listening. */
 export const KEYS_LOST_MS = 10_000
 /** So long an agent may take to draw what was typed, though it prints meanwhile. */
@@ -218,7 +220,9 @@ export class AgentTerminals {
       watch.lookedAt = -1
       return prompt
     }
-    const shown = this.cards.read(sessionId, this.agentOf(sessionId))
+    const read = this.cards.read(sessionId, this.agentOf(sessionId))
+    if (read) watch.unreadSince = null
+    const shown = read ?? this.unreadCard(sessionId, watch)
     const isLeaving = shown && prompt && sent && Date.now() - sent.at < LEAVES_MS
     if (isLeaving && isSameQuestion(shown, prompt)) {
       // If it is asked once more, nothing may be printed that tells.
@@ -227,6 +231,20 @@ export class AgentTerminals {
     }
     watch.answered = null
     return shown
+  }
+
+  /** For a question of which only the agent itself tells. */
+  private unreadCard(sessionId: string, watch: Watch): AgentPrompt | null {
+    const agent = this.agentOf(sessionId) ?? 'claude'
+    const asks =
+      this.deps.ownState(sessionId) === 'waiting' && !this.deps.mirror.hasCursorInBox(sessionId, agent)
+    watch.unreadSince = asks ? (watch.unreadSince ?? Date.now()) : null
+    if (watch.unreadSince === null) return null
+    if (Date.now() - watch.unreadSince >= UNREAD_MS * (this.deps.pace ?? 1))
+      return questionAlone(agent, `${agentName(agent)} asks something in its terminal`)
+    // Nothing may be printed until then.
+    watch.lookedAt = -1
+    return null
   }
 
   private isWorking(sessionId: string, rows: readonly string[]): boolean {

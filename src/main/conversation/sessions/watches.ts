@@ -28,6 +28,8 @@ export interface Watch {
   screenMode: string | null
   background: BackgroundCounts | null
   prompt: AgentPrompt | null
+  /** Since when the agent says that it asks something, while its screen has no question that can be read. */
+  unreadSince: number | null
   /**
    * The question that is being answered here, and when the last key went, by the clock and by what the terminal had printed.
    * It stays as it was until the agent takes it away: what moves meanwhile is for nobody.
@@ -80,6 +82,7 @@ export class Watches {
       screenMode: null,
       background: null,
       prompt: null,
+      unreadSince: null,
       answered: null,
       suggestion: null,
       queue: [],
