@@ -41,13 +41,13 @@ export function hasCursorInClaudeBox(screen: TerminalScreen, isTelling = false):
   if (screen.cursorColumn() < TEXT_COLUMN) return false
 
   const first = rows.findLastIndex((row, index) => index <= cursorRow && !FURTHER_ROW.test(row))
-  const above = rows[first - 1]?.trim()
+  const above = rows[first - 1]
   const row = rows[first] ?? ''
   // A box that is taller than the terminal looks like some panels that are. While it works, others stand above the box.
   if (above === undefined && (first < 0 || FIRST_ROW.test(row))) {
     const below = rows.slice(cursorRow)
     const edge = below.find(row => !FURTHER_ROW.test(row)) ?? ''
-    return isInputBoxRule(edge.trim()) && ruledBoxEnd(below) < 0 ? null : false
+    return isInputBoxRule(edge) && ruledBoxEnd(below) < 0 ? null : false
   }
   if (!FIRST_ROW.test(row)) return first < cursorRow && isScrolledRule(row)
   return isInputBoxRule(above ?? '') && !STARTS_ANOTHER.test(row)

@@ -75,7 +75,7 @@ export function hasCursorInCodexComposer(screen: TerminalScreen): boolean {
   const lines = screen.shown()
   const row = rowWithCursor(screen, lines)
   if (row === undefined) return false
-  if (isInputBoxRule(lines[lines.indexOf(row) - 1]?.text().trim() ?? '')) return true
+  if (isInputBoxRule(lines[lines.indexOf(row) - 1]?.text() ?? '')) return true
   // Former versions draw no rules around it. Names and notes are written in such a row, too, above other keys.
   const below = lines.slice(screen.cursorRow() + 1).map(line => line.text())
   const keys = below.filter(row => !isBlank(row))

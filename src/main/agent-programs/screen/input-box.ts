@@ -33,9 +33,9 @@ const CODEX_GLYPH = /^\s*›/
 /** In a wide terminal, a column beside the conversation may go on in the same row. */
 const OPENCODE_COMPOSER_END = /^\s*╹▀{8,}(?:\s|$)/
 
-/** The line above and below Claude Code's input box. */
-export function isInputBoxRule(trimmedRow: string): boolean {
-  return INPUT_BOX_RULE.test(trimmedRow) || BOX_LABELED_RULE.test(trimmedRow)
+/** The line above and below Claude Code's input box. Lines that are set in belong to the person's own status line. */
+export function isInputBoxRule(row: string): boolean {
+  return INPUT_BOX_RULE.test(row.trimEnd()) || BOX_LABELED_RULE.test(row.trimEnd())
 }
 
 /** The upper line of a box whose first rows don't fit into it. */
@@ -45,7 +45,7 @@ export const isScrolledRule = (row: string) => SCROLLED_RULE.test(row.trim())
 export function lowestRules(rows: readonly string[]): number[] {
   const rules: number[] = []
   for (let index = rows.length - 1; index >= 0 && rules.length < 2; index--) {
-    if (isInputBoxRule(rows[index]!.trim())) rules.push(index)
+    if (isInputBoxRule(rows[index]!)) rules.push(index)
   }
   return rules
 }
@@ -138,7 +138,7 @@ export function rowsAboveOpenBox(rows: readonly string[]): readonly string[] {
 export function isAboveFormerBox(rows: readonly string[], index: number): boolean {
   const below = rows.slice(index + 1)
   if (below.filter(row => CODEX_COMPOSER.test(row)).length > 1) return true
-  const [top, bottom, next] = below.flatMap((row, at) => (isInputBoxRule(row.trim()) ? at : []))
+  const [top, bottom, next] = below.flatMap((row, at) => (isInputBoxRule(row) ? at : []))
   return next !== undefined && holdsPrompt(below.slice(top! + 1, bottom))
 }
 

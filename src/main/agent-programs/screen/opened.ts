@@ -17,7 +17,7 @@ const LONGEST_TITLE = 60
 const TITLE_ROWS: Partial<Record<AgentKind, (rows: readonly string[]) => string | undefined>> = {
   claude: rows => {
     const opened = ruledBoxEnd(rows) < 0 ? rows : (panelAboveBox(rows) ?? [])
-    const top = opened.findLastIndex(row => PANEL_TOP.test(row.trim()) || isInputBoxRule(row.trim()))
+    const top = opened.findLastIndex(row => PANEL_TOP.test(row.trim()) || isInputBoxRule(row))
     return top < 0 ? undefined : opened.slice(top + 1).find(row => !isBlank(row))
   },
   codex: rows => {

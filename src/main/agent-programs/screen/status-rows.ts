@@ -39,7 +39,10 @@ export function escapeLeavesVimMode(rows: readonly string[]): boolean {
 
 /** What runs in the background by the agent's status rows, or null when nothing does. */
 export function screenBackground(rows: readonly string[]): BackgroundCounts | null {
-  const statusRows = rowsUnderLowestRule(rows) ?? []
+  const underBox = rowsUnderLowestRule(rows) ?? []
+  // The person's own status line stands above the row with the mode.
+  const own = underBox.findLastIndex(row => MODE_ROW.test(row))
+  const statusRows = underBox.slice(Math.max(0, own))
   const tasks = largestCount(statusRows, BACKGROUND_TASKS)
   if (tasks > 0) return { shells: 0, agents: 0, tasks }
   const shells = largestCount(statusRows, BACKGROUND_SHELLS)

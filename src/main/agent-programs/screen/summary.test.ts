@@ -21,7 +21,7 @@ test.each([
     'Moved the store to SQLite.',
     true,
   ],
-  ['a recap that reaches the box', ['  ※ recap: Moved', `  ${RULE}`, ...BOX.slice(1)], 'Moved', true],
+  ['a recap that reaches the box', ['  ※ recap: Moved', RULE, ...BOX.slice(1)], 'Moved', true],
   [
     'what Codex’s box and its status say',
     ['• Two tests fail.', '', '› Ask Codex to do anything', '', '  gpt-5 · 100% context left', ''],

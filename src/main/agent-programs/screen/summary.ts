@@ -1,4 +1,4 @@
-import { inputBoxTop, isInputBoxRule, rowsAboveOpenBox } from './input-box'
+import { inputBoxTop, rowsAboveOpenBox } from './input-box'
 import { collapseSpaces } from './text'
 
 /** One line that says what a terminal is about. */
@@ -36,7 +36,7 @@ function recapOf(rows: readonly string[]): string {
   if (start < 0) return ''
   const parts = [rows[start]!.trim().replace(RECAP_START, '')]
   for (const row of rows.slice(start + 1)) {
-    if (!/^\s+\S/.test(row) || isInputBoxRule(row.trim())) break
+    if (!/^\s+\S/.test(row)) break
     parts.push(row.trim())
   }
   const recap = collapseSpaces(parts.join(' ')).replace(RECAP_HINT, '').trim()

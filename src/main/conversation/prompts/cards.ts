@@ -53,7 +53,7 @@ export class Cards {
     const asker = agent ?? 'claude'
     const { mirror } = this.deps
     const prompt = can(asker, 'showCards')
-      ? readPrompt(mirror.screen(sessionId), asker)
+      ? readPrompt(mirror.askingRows(sessionId), asker)
       : questionAlone(asker, mirror.screenStatus(sessionId).question)
     const before = this.appearances.get(sessionId)
     if (!prompt) {

@@ -465,14 +465,14 @@ test('a card stays the same when its highlight moves or a box is ticked', () => 
 })
 
 test('a card says where a command holds signs that nobody sees', () => {
-  const screen = () => [
+  const askingRows = () => [
     ' rm \u202etxt.yal',
     ' Do you want to proceed?',
     ' ❯ 1. Yes',
     '   2. No',
     ' esc to cancel',
   ]
-  const deps = { mirror: { screen }, terminals: { events: new EventEmitter() } }
+  const deps = { mirror: { askingRows }, terminals: { events: new EventEmitter() } }
   const card = new Cards(deps as never).read('a', 'claude')
   expect(card?.context).toEqual(['…', 'rm ⟨U+202E⟩txt.yal'])
 })

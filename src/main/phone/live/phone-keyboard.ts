@@ -38,7 +38,7 @@ export interface PhoneInput {
 
 interface PhoneKeyboardDependencies {
   terminals: Pick<TerminalManager, 'writeInput' | 'frontProgram'>
-  mirror: Pick<TerminalMirror, 'flush' | 'screen' | 'inputLine' | 'lastOutputAt'>
+  mirror: Pick<TerminalMirror, 'flush' | 'screen' | 'askingRows' | 'inputLine' | 'lastOutputAt'>
   typing: Pick<Typing, 'inTypingLane' | 'sendInLane'>
   inFront: InFrontReader['read']
   /** Why nothing typed there would arrive, as a sentence. */
@@ -81,8 +81,8 @@ export class PhoneKeyboard {
     // No wait from here until it is typed.
     const screen = mirror.screen(sessionId)
     const rows = sends
-      ? rowsBeforeEnter(screen, mirror.inputLine(sessionId).before, program?.reader ?? null)
-      : askedRows(screen)
+      ? rowsBeforeEnter(mirror, sessionId, program?.reader ?? null)
+      : askedRows(mirror, sessionId)
     if (isLate(until)) return NOT_TYPED_MESSAGE
     if (!screenMarks(rows).every(mark => seen.has(mark))) return NOT_TYPED_MESSAGE
     if (front?.agent && front.hasCursorInBox !== false && rows.length === 0) {
@@ -131,8 +131,7 @@ export class PhoneKeyboard {
       if (front.reader === 'shell') terminals.writeInput(sessionId, CLEAR_LINE)
       return input.data.length <= KEYS_LENGTH ? null : NO_ENTER
     }
-    const { before: beforeCursor } = mirror.inputLine(sessionId)
-    const rows = rowsBeforeEnter(mirror.screen(sessionId), beforeCursor, front?.reader ?? null)
+    const rows = rowsBeforeEnter(mirror, sessionId, front?.reader ?? null)
     const isSame = front?.reader === 'shell' || stoodThere(rows, before.screen, input.data)
     return isSame ? this.write(sessionId, ENTER, input) : NO_ENTER
   }

@@ -2,14 +2,17 @@ import type { FrontProgram } from '../../agent-programs/front-programs'
 import { linesUnderInputBox } from '../../agent-programs/screen/input-box'
 import { questionRegion, showsQuestion } from '../../agent-programs/screen/question'
 import { isBlank } from '../../agent-programs/screen/text'
+import type { ScreenReaders } from '../../terminal/mirror/screen-readers'
+
+type Screens = Pick<ScreenReaders, 'askingRows' | 'screen' | 'inputLine'>
 
 /** So much of what stands above a shell's prompt tells it from another one. */
 const SHELL_ROWS = 5
 const FIRST_OPTION = /^[\s│┃]*[❯›>]?\s*1\.\s/
 
 /** An agent's question, without the options: what is picked there moves. Empty when none is asked. */
-export function askedRows(screen: readonly string[]): readonly string[] {
-  const region = questionRegion(linesUnderInputBox(screen))
+export function askedRows(mirror: Screens, sessionId: string): readonly string[] {
+  const region = questionRegion(linesUnderInputBox(mirror.askingRows(sessionId)))
   if (!showsQuestion(region)) return []
   const options = region.findLastIndex(row => FIRST_OPTION.test(row))
   return options > 0 ? region.slice(0, options) : region
@@ -20,15 +23,16 @@ export function askedRows(screen: readonly string[]): readonly string[] {
  * words.
  */
 export function rowsBeforeEnter(
-  screen: readonly string[],
-  beforeCursor: string,
+  mirror: Screens,
+  sessionId: string,
   reader: FrontProgram['reader'] | null,
 ): readonly string[] {
-  const asked = askedRows(screen)
+  const asked = askedRows(mirror, sessionId)
   if (asked.length > 0) return asked
-  const written = screen.filter(row => !isBlank(row))
+  const written = mirror.screen(sessionId).filter(row => !isBlank(row))
   if (reader === 'shell') return written.slice(-SHELL_ROWS)
   const last = written.at(-1)?.trim()
-  const waits = reader === 'other' && last !== undefined && beforeCursor.trimEnd().endsWith(last)
+  const { before } = mirror.inputLine(sessionId)
+  const waits = reader === 'other' && last !== undefined && before.trimEnd().endsWith(last)
   return waits ? [last] : []
 }

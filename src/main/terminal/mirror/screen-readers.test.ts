@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { terminalScreen } from '../../../../test/terminal-screen'
+import { screenBackground } from '../../agent-programs/screen/status-rows'
 import type { TerminalScreen } from '../../agent-programs/screen/terminal-screen'
 import { ScreenReaders } from './screen-readers'
 
@@ -65,6 +66,19 @@ test('a terminal that nobody mirrors reads as an empty one', async () => {
   expect(readers.summary('b')).toEqual({ text: '', isRecap: false })
   expect(readers.tail('b', 5)).toEqual([])
   expect(readers.inputBox('b')).toBeNull()
+})
+
+test.each([
+  ['✻ Pondering… (3s)', true],
+  ['● Done', false],
+])('below %j, the person’s own status line is neither box, question nor work', async (above, busy) => {
+  const rule = '─'.repeat(40)
+  const status = [`  ${rule}`, '  Do you want to make a pause? · 3 agents', '  ⏸ manual mode on']
+  const readers = await showing(`${[above, rule, '❯ go\x1b7', rule, ...status].join('\r\n')}\x1b8`)
+  expect(readers.inputBox('a')).toMatchObject({ typed: 'go' })
+  expect(readers.screenStatus('a')).toEqual({ busy, question: null, hasInputBox: true })
+  expect([readers.showsAwaitingInput('a'), readers.askingRows('a')]).toEqual([false, []])
+  expect(screenBackground(readers.screen('a'))).toBeNull()
 })
 
 test('the title of a panel above Claude Code’s box, also with a list left open between them', async () => {

@@ -125,14 +125,25 @@ export abstract class ScreenReaders {
     return screenShowsBusy(this.agentRows(id))
   }
 
+  /**
+   * The rows in which an agent may ask something. None while Claude Code's input box has the cursor: what stands below that is the
+   * person's own status line, with any words.
+   */
+  askingRows(id: string): string[] {
+    return this.hasCursorInBox(id, 'claude') ? [] : this.screen(id)
+  }
+
   /** As `asksQuestion`, but also while the agent seems to work: it guards typing, where an Enter would choose an option. */
   showsAwaitingInput(id: string): boolean {
-    return showsQuestion(questionRegion(linesUnderInputBox(this.agentRows(id))))
+    const asks = showsQuestion(questionRegion(linesUnderInputBox(this.agentRows(id))))
+    return asks && this.askingRows(id).length > 0
   }
 
   /** The strict test, for what is shown to people. */
   screenStatus(id: string): ScreenStatus {
-    return readScreenStatus(this.agentRows(id))
+    const status = readScreenStatus(this.agentRows(id))
+    const asks = status.question !== null && this.askingRows(id).length > 0
+    return asks ? status : { ...status, question: null }
   }
 
   asksQuestion(id: string): boolean {
