@@ -56,7 +56,6 @@ test('behind links, each real folder is searched once, and only if it was not se
     'out/one.txt',
     'outer/one.txt',
     'to-one.txt',
-    'up/alone/one.txt',
   ])
   expect(found.isCutShort).toBe(false)
 })

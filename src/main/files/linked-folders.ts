@@ -44,7 +44,8 @@ function pathInside(folder: string, path: string): string | null {
 }
 
 /**
- * Searches a folder, and then what links in it lead to. `search` gets each folder, and `searchFiles` the links to single files;
+ * Searches a folder, and then what links in it lead to, save those to folders around it: one to "/" would be followed through the
+ * whole computer. `search` gets each folder, and `searchFiles` the links to single files;
  * both answer whether that is enough.
  */
 export async function searchAlsoLinked(
@@ -54,8 +55,9 @@ export async function searchAlsoLinked(
   searchFiles: (links: string[]) => Promise<boolean> | boolean,
 ): Promise<void> {
   const searched = new SearchedFolders()
-  const places = [{ below: '', real: (await findRealPath(folder)) ?? folder }]
-  searched.take(places[0]!.real)
+  const top = (await findRealPath(folder)) ?? folder
+  const places = [{ below: '', real: top }]
+  searched.take(top)
   for (const { below, real } of places) {
     const place = { below, without: searched.inside(real) }
     const [isEnough, links] = await Promise.all([search(place), findLinks(folder, place, time)])
@@ -65,8 +67,9 @@ export async function searchAlsoLinked(
     if (files.length > 0 && (await searchFiles(files))) return
     for (const [index, link] of links.entries()) {
       const behind = found[index]
-      if (behind && !behind.isFile && !isLeftOut(basename(link)) && searched.take(behind.real))
-        places.push({ below: link, real: behind.real })
+      if (!behind || behind.isFile || isLeftOut(basename(link))) continue
+      const isAround = pathInside(behind.real, top) !== null
+      if (!isAround && searched.take(behind.real)) places.push({ below: link, real: behind.real })
     }
   }
 }
