@@ -26,6 +26,8 @@ export class DiffReader {
   private newNumber = 0
   private lines = 0
   private length = 0
+  /** The last ones of a file that doesn't end with a line end. */
+  private readonly unended = new Set<DiffLine | undefined>()
   private readonly decoder = new StringDecoder('utf8')
   private rest = ''
   private isDone = false
@@ -43,6 +45,7 @@ export class DiffReader {
   /** After git's last piece. */
   end(): Pick<FileDiff, 'hunks' | 'binary' | 'truncated'> {
     if (!this.isDone) this.readLine(this.rest)
+    for (const hunk of this.hunks) this.readLineEnds(hunk)
     const { hunks, binary, truncated } = this
     return { hunks, binary, truncated }
   }
@@ -64,7 +67,15 @@ export class DiffReader {
     else this.isDone = true
   }
 
+  /** Where all lines end as on Windows, nobody needs to be shown that. */
+  private readLineEnds({ lines }: DiffHunk): void {
+    const ended = lines.filter(line => !this.unended.has(line))
+    if (!ended.every(({ content }) => content.endsWith('\r') || content.length === MAX_LINE_LENGTH)) return
+    for (const line of ended) line.content = line.content.replace(/\r$/, '')
+  }
+
   private addLine(hunk: DiffHunk, line: string): void {
+    if (line.startsWith('\\')) this.unended.add(hunk.lines.at(-1))
     const type = TYPES[line[0] ?? '']
     if (!type) return
     if (this.lines === MAX_LINES_PER_FILE || this.length > MAX_TEXT_LENGTH) {

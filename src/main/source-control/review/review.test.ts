@@ -178,7 +178,9 @@ test('what is too much is left out, and git isn’t waited for', () => {
   }
   const whole = read('+한글\r\n-b\n\\ No newline at end of file\n')
   expect(whole).toMatchObject({ answer: 'more', truncated: false, header: '@@ -1,2 +1,2 @@ 한글' })
-  expect(whole.lines.map(({ content }) => content)).toEqual(['한글\r', 'b'])
+  expect(whole.lines.map(({ content }) => content)).toEqual(['한글', 'b'])
+  // A file with both kinds of line ends has changed in them.
+  expect(read(' a\r\n-b\r\n+b\n').lines.map(({ content }) => content)).toEqual(['a\r', 'b\r', 'b'])
 
   const most = '+\n'.repeat(MAX_LINES_PER_FILE)
   expect(read(most, 1000)).toMatchObject({ answer: 'more', truncated: false })
