@@ -124,6 +124,9 @@ function forPeople(folder: string, words: string): string {
   if (words.includes('gpg failed to sign the data')) {
     return 'The commit could not be signed. Sign once in a terminal, so that gpg knows the passphrase.'
   }
+  if (words.includes('incorrect passphrase supplied to decrypt private key')) {
+    return 'The commit could not be signed. Run "ssh-add" in a terminal, so that the ssh-agent knows the passphrase.'
+  }
   return words
 }
 

@@ -523,6 +523,16 @@ fi
   expect(await ask('checkGitConfig')).toEqual({ username: '', email: 'me@example.com' })
 
   const failing = (status: string) =>
+  const refusal = 'Load key "key": incorrect passphrase supplied to decrypt private key'
+  write('ssh-keygen', `#!/bin/sh\necho '${refusal}' >&2; exit 255\n`)
+  chmodSync(join(folder, 'ssh-keygen'), 0o755)
+  for (const [key, value] of [
+    ['gpg.format', 'ssh'],
+    ['gpg.ssh.program', join(folder, 'ssh-keygen')],
+    ['user.signingkey', join(folder, 'gpg')],
+  ])
+    git('config', key!, value!)
+  await expect(ask('gitCommit', folder, 'signed')).rejects.toThrow('Run "ssh-add" in a terminal')
     writeFileSync(
       join(folder, 'bin/gh'),
       `#!/bin/sh\n[ "$1" = auth ] || echo "$PROBLEM" >&2; exit ${status}\n`,
