@@ -2,6 +2,7 @@ import { ListChecks } from 'lucide-react'
 import { useEffect, useReducer, useRef } from 'react'
 import { isComplete, localDateKey } from '../../../shared/organisation/checklists'
 import { useWindow } from '../model/model'
+import { viewedWorkspaceId } from '../model/on-screen'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import { Button } from '../ui/button'
 import { SUBMENU_ATTRIBUTE } from '../ui/layers/close-on-outside'
@@ -21,7 +22,7 @@ interface HeaderChecklistsProps {
 
 /** How far the checklist is that the person looks at; pressed, it opens all of them. */
 export function HeaderChecklists({ hidden, compact, onShowSession }: HeaderChecklistsProps) {
-  const activeWorkspaceId = useWindow(model => model.activeWorkspaceId)
+  const activeWorkspaceId = useWindow(viewedWorkspaceId)
   const isOpen = useIsPanelOpen()
   const current = useCurrentChecklist(activeWorkspaceId, isOpen)
   const chip = useRef<HTMLButtonElement>(null)

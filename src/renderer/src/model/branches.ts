@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { findWorkspace } from '../../../shared/records/lists'
 import type { BranchList } from '../../../shared/source-control/branches'
 import { readModel, useWindow } from './model'
+import { viewedWorkspaceId } from './on-screen'
 
 /** By the workspace's id; none for a folder outside git, and until it has been read. */
 const useBranches = create<Readonly<Record<string, BranchList | undefined>>>(() => ({}))
@@ -40,7 +41,7 @@ export function useWorkspaceBranches(): void {
     }
   }, [folders])
 
-  const viewedId = useWindow(model => model.activeWorkspaceId)
+  const viewedId = useWindow(viewedWorkspaceId)
   useEffect(() => {
     if (viewedId === null) return
     const reload = () => void tryReloadBranches(viewedId)
