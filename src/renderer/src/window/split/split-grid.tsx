@@ -5,6 +5,7 @@ import { focusSessionNow } from '../../model/session-view/input-focus'
 import { activatePane, handleSplitReorder, removeFromSplit } from '../../model/split/split'
 import { isDocPaneId, sessionPaneIds } from '../../model/split/split-rules'
 import { openSourceControl } from '../../source-control/panel/panel-state'
+import { useOnePress } from '../../ui/one-press'
 import { paneInsets } from './geometry'
 import styles from './split-grid.module.css'
 import { SplitTerminalHeader } from './split-terminal-header'
@@ -13,10 +14,12 @@ import { SplitTerminalHeader } from './split-terminal-header'
 export function SplitGrid({ wide }: { wide: boolean }) {
   const split = useWindow(model => model.splitLayout)
   const activeIndex = useWindow(model => model.activeSplitIndex)
+  // The next pane's button moves under the pointer.
+  const onePress = useOnePress<HTMLDivElement>()
   if (!split) return null
   const ids = split.sessionIds
   return (
-    <div className={styles.grid}>
+    <div className={styles.grid} {...onePress}>
       {ids.map((id, index) => (
         <div key={id} className={styles.cell} style={{ ...paneInsets(ids.length, index) }}>
           {!isDocPaneId(id) && (
