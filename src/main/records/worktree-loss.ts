@@ -5,6 +5,7 @@ import type { WorktreeLoss } from '../../shared/records/worktree-loss'
 import { KnownFolders } from '../disk/known-folders'
 import { isFolderInTime } from '../disk/paths'
 import { askGit, entriesOf, type Git } from '../git'
+import { putAwayFiles } from '../source-control/autostash'
 import { hiddenChanges } from '../source-control/hidden-changes'
 import { type RecordStore, storedWorkspaces } from './store'
 import { listWorktrees } from './worktree-list'
@@ -72,7 +73,7 @@ async function countWork(
   // Git does not look into a repository that it doesn't know.
   const unknown = changed.filter(path => path.endsWith('/'))
   const hidden = await hiddenChanges(folder, 'hSs')
-  const files = new Set([...changed, ...hidden])
+  const files = new Set([...changed, ...hidden, ...(await putAwayFiles(folder))])
   const work = { uncommittedFiles: files.size - unknown.length, unpushedCommits: 0 }
   for (const path of new Set([...submodules, ...unknown])) {
     const repository = join(folder, path)

@@ -1,4 +1,5 @@
 import { git } from '../git'
+import { putAwayFiles, readAutostashes } from './autostash'
 import { conflictedFiles } from './branches'
 import {
   comingWith,
@@ -50,7 +51,7 @@ async function newUpstream(folder: string): Promise<string> {
 }
 
 export async function pull(folder: string): Promise<void> {
-  const before = await conflictedFiles(folder)
+  const [before, stashed] = await Promise.all([conflictedFiles(folder), readAutostashes(folder)])
   try {
     await git(folder, 'fetch')
     await takeIn(folder)
@@ -61,9 +62,16 @@ export async function pull(folder: string): Promise<void> {
     const message = (await isMerging(folder))
       ? `Merging stopped: ${files}`
       : `Rebasing stopped: ${files} Resolve and stage them, then run "git rebase --continue" in a terminal.`
-    throw new Error(message, { cause: error })
+    const isPutAway = (await putAwayFiles(folder)).length > 0
+    const rest = isPutAway ? ' Your uncommitted changes come back when that is done.' : ''
+    throw new Error(message + rest, { cause: error })
   }
+  const isLeft = (await readAutostashes(folder)).some(stash => !stashed.includes(stash))
+  if (isLeft) throw new Error(LEFT_IN_STASH)
 }
+
+const LEFT_IN_STASH =
+  'Your uncommitted changes conflict with what was pulled. All of them are kept in git’s stash, as “autostash”.'
 
 /** Does the rest of `git pull`, which itself would fetch once more, and bring what nobody has looked at. */
 async function takeIn(folder: string): Promise<void> {

@@ -170,3 +170,37 @@ test.each(['assume-unchanged', 'skip-worktree'])(
     expect(existsSync(tree)).toBe(false)
   },
 )
+
+test.each(['merge', 'rebase'])(
+  'what git puts away to pull and %s is told of, and counted as work',
+  async way => {
+    const { repository, git, records, addRepository, addWorktree } = openProject()
+    const { id, path: tree } = await addWorktree(await addRepository(repository), 'own')
+    const inTree = (...args: string[]) => git('-C', tree, ...args)
+    const write = (name: string, text: string) => writeFileSync(join(tree, name), text)
+    const commit = (text: string) => {
+      write('prices', text)
+      inTree('add', 'prices')
+      inTree('commit', '-qm', text)
+    }
+    for (const key of ['rebase.autoStash', 'merge.autoStash']) inTree('config', key, 'true')
+    inTree('config', 'pull.rebase', String(way === 'rebase'))
+    write('notes', '')
+    inTree('add', 'notes')
+    commit('first')
+    inTree('switch', '-qc', 'agent')
+    commit('of the agent')
+    inTree('switch', '-q', 'own')
+    inTree('branch', '-q', '--set-upstream-to=agent')
+
+    write('prices', 'mine')
+    await expect(ask('gitPull', tree)).rejects.toThrow('kept in git’s stash')
+    expect(inTree('show', 'stash@{0}:prices')).toBe('mine')
+
+    inTree('reset', '-q', '--hard', 'agent~')
+    commit('own')
+    write('notes', 'mine')
+    await expect(ask('gitPull', tree)).rejects.toThrow('come back when that is done')
+    expect(await records.ask('getWorktreeLoss', id)).toMatchObject({ data: { uncommittedFiles: 2 } })
+  },
+)
