@@ -143,7 +143,8 @@ test('a merge keeps its conflicts out of what is staged at once, and goes on aft
   git('commit', '-qm', 'first')
   git('worktree', 'add', '-q', '-b', 'own', tree)
   const change = (place: string, text: string) => {
-    for (const name of ['a', '[a]']) write(`${place}${name}`, text)
+    write(`${place}a`, text)
+    write(`${place}[a]`, place ? text : 'Title\n=======\n')
     write(`${place}from ${text}`, '')
     execFileSync('git', ['add', '.'], { cwd: join(folder, place) })
     execFileSync('git', ['commit', '-qm', text], { cwd: join(folder, place) })
@@ -159,7 +160,7 @@ test('a merge keeps its conflicts out of what is staged at once, and goes on aft
     staged: ['from main', 'other'],
   })
   await ask('gitUnstageAll', tree)
-  write('sub/tree/[a]', 'solved')
+  write('sub/tree/[a]', 'own\nTitle\n=======\n')
   expect(await ask('gitStageResolved', tree, ['[a]', 'a'])).toBe(1)
   expect(await ask('getGitStatus', tree)).toMatchObject({ isMerging: true, conflicted: ['a'] })
   await ask('gitStageFiles', tree, ['a', 'from main'])

@@ -1,6 +1,8 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { namedFiles } from '../../shared/source-control/named-files'
 import type { ReadStaged } from '../../shared/source-control/status'
-import { runGit } from '../git'
+import { git, runGit, topFolder } from '../git'
 import { readStatus, readTracked } from './status'
 
 /** What stands in a name for bytes that are no text. Nobody can hand those to git. */
@@ -50,8 +52,27 @@ async function withMarkers(folder: string, files: readonly string[]): Promise<Se
     '--no-color',
   ]
   const output = `\n${await runGit(folder, check, { found: 2 })}`
-  const places = output.split(/:\d+: leftover conflict marker(?=\n)/).slice(0, -1)
-  return new Set(files.filter(file => places.some(place => place.endsWith(`\n${file}`))))
+  // Each place, and the number of the line there.
+  const pieces = output.split(/:(\d+): leftover conflict marker(?=\n)/).slice(0, -1)
+  const marked = new Set<string>()
+  for (const file of files) {
+    const lines = pieces.flatMap((piece, index) =>
+      piece.endsWith(`\n${file}`) ? Number(pieces[index + 1]) : [],
+    )
+    if (lines.length > 0 && !(await areOfSides(folder, file, lines))) marked.add(file)
+  }
+  return marked
+}
+
+/** Git takes some headings for markers: those underlined with "=======". One of the two sides has them, too. */
+async function areOfSides(folder: string, file: string, lines: readonly number[]): Promise<boolean> {
+  const [text = '', ...sides] = await Promise.all([
+    readFile(join(await topFolder(folder), file), 'utf8').catch(() => ''),
+    ...[2, 3].map(side => git(folder, 'cat-file', 'blob', `:${side}:${file}`).catch(() => '')),
+  ])
+  const known = new Set(sides.flatMap(side => side.split('\n')))
+  const present = text.split('\n')
+  return lines.every(line => known.has(present[line - 1]!))
 }
 
 /** Files in conflict stay out: their markers would be committed. */

@@ -127,6 +127,7 @@ export function ChangedFiles() {
         rows={rowsOf(conflicted, 'conflict', TriangleAlert)}
         rowTitle="Mark as resolved"
         all="Stage All (Resolved)"
+        onRow={path => handleStageResolved([path])}
         onAll={() => handleStageResolved(conflicted)}
         note="Edit files to resolve conflicts, then click ✓ to mark as resolved."
       />
