@@ -137,12 +137,13 @@ test('an answer is for the chat that was there when the hand aimed', async () =>
   for (const id of [second, first]) {
     await show(id)
     await (await page.waitForSelector('[aria-label="Session view"] [aria-label="Chat"]'))!.click()
+    await page.locator(`[data-session-id="${id}"] .chat-view textarea`).click()
     const yes = `[data-session-id="${id}"] .chat-view ::-p-xpath(.//button[contains(., "Yes")])`
     await (await page.waitForSelector(yes))!.hover()
   }
   await setTimeout(MEMORY_MS)
   await show(second)
-  await setTimeout(MEMORY_MS * 0.6)
+  await setTimeout(MEMORY_MS * 0.3)
   await press()
   await setTimeout(MEMORY_MS)
   expect(await isAnswered(second)).toBe(false)

@@ -5,6 +5,8 @@
 
 /** For so long after a change, a press may be meant for what stood there before. */
 const MEMORY_MS = 1000
+/** The same for presses that only show a session. Whoever has answered one agent goes on to the next in little more. */
+const SHOWING_MEMORY_MS = 600
 /** What changes so soon after a press was its doing. */
 const OWN_DOING_MS = 300
 /** What was pressed may work for so long before it goes. */
@@ -14,6 +16,10 @@ const LOOKS_APART_MS = 100
 
 const PRESSED =
   'button, a, input, textarea, select, .xterm-screen, [role="button"], [role="tab"], [role="option"]'
+/** What a press only points at. */
+const TEXTS = 'input, textarea, .xterm-screen'
+/** Rows, tabs and cards. */
+const SHOWING = '[data-row-button], [role="tab"], [data-board-card]'
 /** What lies over something else: menus, dialogs, pages. */
 const LAYERS = '[role="menu"], [role="dialog"], [aria-modal="true"], section[data-active]'
 
@@ -102,8 +108,9 @@ export function wentByPress(lost: Element): boolean {
 
 function isMeantForOther({ target, clientX: x, clientY: y }: MouseEvent): boolean {
   const pressed = target instanceof Element ? target.closest(PRESSED) : null
+  const memory = pressed?.matches(SHOWING) ? SHOWING_MEMORY_MS : MEMORY_MS
   return sights.some(({ at, places }) => {
-    if (since(at) > MEMORY_MS) return false
+    if (since(at) > memory) return false
     const there = [...places].flatMap(([element, place]) => (isAt(x, y, place) ? element : []))
     const isMissed = (element: Element) =>
       element.matches(LAYERS)
@@ -112,8 +119,14 @@ function isMeantForOther({ target, clientX: x, clientY: y }: MouseEvent): boolea
           !there.includes(pressed) &&
           // What has moved there, or is of the same kind.
           (places.has(pressed) || isSameKind(element, pressed))
-    return there.some(element => isMissed(element) && !wentByPress(element))
+    return there.some(element => isMissed(element) && !wasTakenAway(element))
   })
+}
+
+/** Whether the person's own press took it out of the page. Who points at a text, or writes one, takes nothing away. */
+function wasTakenAway(lost: Element): boolean {
+  const pressed = lastPress.element?.closest(PRESSED) ?? null
+  return !lost.isConnected && pressed !== null && !pressed.matches(TEXTS) && wentByPress(lost)
 }
 
 const isAt = (x: number, y: number, { left, right, top, bottom }: DOMRect) =>
