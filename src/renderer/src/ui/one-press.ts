@@ -64,12 +64,12 @@ export function useSecondHalf() {
   return (click: MouseEvent) => isSecondOf(opening.current, click)
 }
 
-/** Not every phone counts taps. */
+/** Not every phone counts taps. The browser does so for a mouse, with which quick presses also meet neighbouring rows. */
 function isSecondOf(
   first: { x: number; y: number; at: number },
   { detail, clientX, clientY }: MouseEvent,
 ): boolean {
-  const isSoon = performance.now() - first.at < REST_MS
+  const isSoon = pointer.isFinger && performance.now() - first.at < REST_MS
   return detail > 1 || (isSoon && Math.hypot(clientX - first.x, clientY - first.y) < SAME_PLACE_PX)
 }
 
