@@ -104,7 +104,7 @@ import type {
   WorkflowRun,
 } from '../shared/source-control/github'
 import type { DiffSummary, FileDiff } from '../shared/source-control/review'
-import type { Commit, GitStatus, ReadStaged, ResetLoss } from '../shared/source-control/status'
+import type { Commit, GitStatus, ReadPlace, ReadStaged, ResetLoss } from '../shared/source-control/status'
 import type { StatusCommandResult } from '../shared/status-report'
 import type { SystemInfo } from '../shared/system-info'
 import type { TerminalAttachResult } from '../shared/terminal'
@@ -291,12 +291,17 @@ export const CONTRACT = {
   gitStageAll: request<[workspacePath: string], true>(),
   gitUnstage: request<[workspacePath: string, file: string], true>(),
   gitUnstageAll: request<[workspacePath: string], true>(),
-  /** Fails when something else is staged than `read` says. */
-  gitCommit: request<[workspacePath: string, message: string, read?: ReadStaged], true>(),
-  gitPush: request<[workspacePath: string], true>(),
-  gitPull: request<[workspacePath: string], true>(),
+  /**
+   * Answers which commit it made. Like all that take what somebody has `read`, it fails when something else is staged by now, or the
+   * folder is elsewhere.
+   */
+  gitCommit: request<[workspacePath: string, message: string, read?: ReadStaged & ReadPlace], string>(),
+  gitPush: request<[workspacePath: string, read?: ReadPlace], true>(),
+  /** Sends no more of a branch than a commit that was just made on it, wherever the folder is by now. */
+  gitPushCommit: request<[workspacePath: string, branchName: string, commitHash: string], true>(),
+  gitPull: request<[workspacePath: string, read?: ReadPlace], true>(),
   gitLog: request<[workspacePath: string, limit?: number], Commit[]>(),
-  gitResetLoss: request<[workspacePath: string, commitHash: string], ResetLoss>(),
+  gitResetLoss: request<[workspacePath: string, commitHash: string, read?: ReadPlace], ResetLoss>(),
   /** Fails when more would go than `agreed` says. */
   gitReset: request<[workspacePath: string, commitHash: string, hard?: boolean, agreed?: ResetLoss], true>(),
   gitListBranches: request<[workspacePath: string], BranchList | null>(),
@@ -316,7 +321,10 @@ export const CONTRACT = {
   ghAuthLogin: request<[], { success: boolean; message: string }>(),
   onGhSignIn: subscription<[], [prompt: SignInPrompt]>(),
   ghCancelLogin: request<[], void>(),
-  ghCreatePR: request<[workspacePath: string, title: string, body: string], { success: true; url: string }>(),
+  ghCreatePR: request<
+    [workspacePath: string, title: string, body: string, read?: ReadPlace],
+    { success: true; url: string }
+  >(),
   ghListPRs: request<[workspacePath: string], PullRequest[]>(),
   ghRepoView: request<[workspacePath: string], RepositoryView | null>(),
   ghWorkflowStatus: request<[workspacePath: string], Result<WorkflowRun[]>>(),

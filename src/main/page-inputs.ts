@@ -24,6 +24,7 @@ const record = (fields?: Record<string, z.ZodMiniType>) =>
   object(fields).check(z.refine(value => JSON.stringify(value).length <= 1_000_000))
 
 const leftCommits = object({ head: name, keptOn: maybe(name) })
+const readPlace = { branch: name, commit: maybe(name) }
 
 /** More of them than a handler knows change nothing. */
 const args = <const Shapes extends [z.ZodMiniType, ...z.ZodMiniType[]]>(...shapes: Shapes) =>
@@ -129,11 +130,12 @@ const INPUTS = {
   gitStageAll: args(path),
   gitUnstage: args(path, path),
   gitUnstageAll: args(path),
-  gitCommit: args(path, longText, maybe(object({ staged: z.array(path), stagedHash: name }))),
-  gitPush: args(path),
-  gitPull: args(path),
+  gitCommit: args(path, longText, maybe(object({ staged: z.array(path), stagedHash: name, ...readPlace }))),
+  gitPush: args(path, maybe(object(readPlace))),
+  gitPushCommit: args(path, name, name),
+  gitPull: args(path, maybe(object(readPlace))),
   gitLog: args(path, maybe(number)),
-  gitResetLoss: args(path, name),
+  gitResetLoss: args(path, name, maybe(object(readPlace))),
   gitReset: args(path, name, maybe(flag), maybe(object())),
   gitListBranches: args(path),
   gitLooseCommits: args(path),
@@ -141,7 +143,7 @@ const INPUTS = {
   gitMerge: args(path, name, maybe(name), maybe(leftCommits)),
   gitMergeAbort: args(path),
   gitDeleteBranch: args(path, name, maybe(flag)),
-  ghCreatePR: args(path, longText, longText),
+  ghCreatePR: args(path, longText, longText, maybe(object(readPlace))),
   ghListPRs: args(path),
   ghRepoView: args(path),
   ghWorkflowStatus: args(path),

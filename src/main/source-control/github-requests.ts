@@ -7,8 +7,8 @@ import type { CommandFailure } from '../login-shell/run-command'
 import { checkBranchName } from './checkout'
 import { GitHubSignIn, NOT_FOUND } from './github-sign-in'
 import { asResult, logged } from './outcomes'
-import { pushNewBranch } from './remotes'
-import { readStatus } from './status'
+import { pushBranch } from './remotes'
+import { placeAsRead, readStatus, readTracked } from './status'
 
 const PULL_REQUEST_FIELDS = 'number,title,state,author,url'
 const REPOSITORY_FIELDS = 'name,owner,url,description,defaultBranchRef'
@@ -51,11 +51,11 @@ export function registerGitHubRequests(
     ),
   )
 
-  requests.handle('ghCreatePR', (_, folder, title, body) =>
-    logged('GitHub PR creation error:', async () => ({
-      success: true as const,
-      url: await createPullRequest(folder, title, body),
-    })),
+  requests.handle('ghCreatePR', (_, folder, title, body, read) =>
+    logged('GitHub PR creation error:', async () => {
+      if (read) placeAsRead(await readTracked(folder), read)
+      return { success: true as const, url: await createPullRequest(folder, title, body) }
+    }),
   )
   requests.handle('ghMergePR', (_, folder, number) =>
     logged('GitHub PR merge error:', async () => {
@@ -69,7 +69,7 @@ export function registerGitHubRequests(
     if (missing) return missing
     return asResult('GitHub push error:', async () => {
       checkBranchName(branch)
-      await pushNewBranch(folder, branch)
+      await pushBranch(folder, branch)
     })
   })
   requests.handle('ghCreatePRFromWorktree', async (_, folder, branch, title, body) => {
@@ -78,7 +78,7 @@ export function registerGitHubRequests(
     return asResult('GitHub PR creation error:', async () => {
       checkBranchName(branch)
       const status = await readStatus(folder)
-      if (status && hasCommitsToPush(status)) await pushNewBranch(folder, branch)
+      if (status && hasCommitsToPush(status)) await pushBranch(folder, branch)
       return { url: await createPullRequest(folder, title, body, '--head', branch) }
     })
   })

@@ -1,7 +1,8 @@
-import type { Commit, ResetLoss } from '../../shared/source-control/status'
+import type { Commit, ReadPlace, ResetLoss } from '../../shared/source-control/status'
 import { entriesOf, git } from '../git'
 import { hiddenChanges } from './hidden-changes'
 import { comingWith, findInTheWay } from './in-the-way'
+import { placeAsRead, readTracked } from './status'
 import { LEAVING_SUBMODULES } from './submodules'
 
 const FIELDS = ['%H', '%s', '%an', '%aI']
@@ -25,10 +26,10 @@ export async function readHistory(folder: string, limit: number): Promise<Commit
 const STATUS = ['status', '--porcelain', '-z', '--no-renames']
 
 /** Counts what going back to a commit takes away at this moment. */
-export async function readResetLoss(folder: string, commit: string): Promise<ResetLoss> {
+export async function readResetLoss(folder: string, commit: string, read?: ReadPlace): Promise<ResetLoss> {
   checkCommit(commit)
-  const [head, commits, changed, hidden, replaced] = await Promise.all([
-    git(folder, 'rev-parse', 'HEAD'),
+  const [place, commits, changed, hidden, replaced] = await Promise.all([
+    readTracked(folder).then(now => placeAsRead(now, read)),
     git(folder, 'rev-list', '--count', `${commit}..HEAD`),
     // The submodules stay as they are.
     git(folder, ...STATUS, '--untracked-files=no', '--ignore-submodules=all'),
@@ -37,7 +38,7 @@ export async function readResetLoss(folder: string, commit: string): Promise<Res
     comingWith(folder, commit).then(coming => findInTheWay(folder, coming)),
   ])
   const files = new Set([...entriesOf(changed).map(entry => entry.slice(3)), ...hidden, ...replaced])
-  return { head: head.trim(), commits: Number(commits), files: files.size }
+  return { ...place, commits: Number(commits), files: files.size }
 }
 
 /** Goes back to a commit. `agreed` is what the person was told that this takes away. */
@@ -49,8 +50,8 @@ export async function reset(
 ): Promise<void> {
   checkCommit(commit)
   if (agreed) {
-    const { head, commits, files } = await readResetLoss(folder, commit)
-    const isMore = head !== agreed.head || commits !== agreed.commits || (isHard && files > agreed.files)
+    const { commits, files } = await readResetLoss(folder, commit, agreed)
+    const isMore = commits !== agreed.commits || (isHard && files > agreed.files)
     if (isMore) throw new Error('Something changed here in the meantime, so nothing was reset.')
   }
   await git(folder, ...LEAVING_SUBMODULES, 'reset', isHard ? '--hard' : '--soft', commit)

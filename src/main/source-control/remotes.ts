@@ -1,3 +1,4 @@
+import { NO_BRANCH, type ReadPlace } from '../../shared/source-control/status'
 import { git } from '../git'
 import { putAwayFiles, readAutostashes } from './autostash'
 import { conflictedFiles } from './branches'
@@ -8,53 +9,60 @@ import {
   refuseToMergeOver,
   refuseToReplace,
 } from './in-the-way'
-import { isMerging, readTracked } from './status'
+import { isMerging, placeAsRead, readTracked } from './status'
 import { LEAVING_SUBMODULES, refuseToMoveSubmodules, takesSubmodules } from './submodules'
 
-/** Sends the branch's commits. A branch that has no upstream yet gets one. */
-export async function push(folder: string): Promise<void> {
+/** Sends the commits of the branch that the folder is on. */
+export async function push(folder: string, read?: ReadPlace | null): Promise<void> {
+  const { branch, commit } = placeAsRead(await readTracked(folder), read)
+  await pushBranch(folder, branch, commit)
+}
+
+const PLACES = ['push:remotename', 'push:remoteref', 'upstream:remotename', 'upstream:remoteref']
+
+/** Sends a branch, no further than to a commit, where git's settings have it go. One that has no upstream of its own gets one. */
+export async function pushBranch(folder: string, branch: string, commit = ''): Promise<void> {
+  const own = `refs/heads/${branch}`
+  const format = ['objectname', ...PLACES].map(field => `%(${field})`).join('%00')
+  const holding = commit ? [`--contains=${commit}`] : []
+  const found = await git(folder, 'for-each-ref', `--format=${format}`, ...holding, own)
+  const [tip, pushed, mapped, upstream, pulled] = found.trimEnd().split('\0')
+  if (!tip) throw new Error(branch === NO_BRANCH ? ON_NO_BRANCH : `“${branch}” lacks the commit to push.`)
+
+  const remote = pushed && pushed !== '.' ? pushed : await newUpstream(folder)
+  const how = await readSetting(folder, 'push.default')
+  const isUpstreams = remote === upstream && /^(upstream|tracking)$/.test(how)
+  const place = mapped || (isUpstreams && pulled) || own
+  // As after `git switch -c topic origin/main`.
+  const isAnothers = remote === upstream && place !== pulled && how !== 'current'
+  const isNew = !mapped && (!pulled || upstream === '.' || isAnothers)
+  if (isNew) console.log(`[git-push] No upstream for '${branch}', setting upstream to ${remote}/${branch}`)
+  // By its full name: a tag may be called the same.
+  const source = tip.startsWith(commit) ? own : commit
   try {
-    await pushBranch(folder)
+    await git(folder, 'push', ...(isNew ? ['--set-upstream'] : []), remote, `${source}:${place}`)
   } catch (error) {
     throw forPeople(error as Error)
   }
 }
 
-async function pushBranch(folder: string): Promise<void> {
-  const { head, upstream } = await readTracked(folder)
-  if (head !== null && upstream === null) {
-    console.log(
-      `[git-push] No upstream for '${head}', setting upstream to ${await newUpstream(folder)}/${head}`,
-    )
-    return pushNewBranch(folder, head)
-  }
-  try {
-    await git(folder, 'push')
-  } catch (error) {
-    // As after `git switch -c topic origin/main`.
-    const isOfAnother = /upstream branch of your current branch does not match/.test((error as Error).message)
-    if (head === null || !isOfAnother) throw error
-    await pushNewBranch(folder, head, await readSetting(folder, `branch.${head}.remote`))
-  }
-}
-
-export async function pushNewBranch(folder: string, branch: string, remote = '.'): Promise<void> {
-  const upstream = remote === '.' ? await newUpstream(folder) : remote
-  // By its full name: a tag may be called the same.
-  await git(folder, 'push', '--set-upstream', upstream, `refs/heads/${branch}`)
-}
+const ON_NO_BRANCH = 'This folder is on no branch, as during a rebase, so there is nothing to push.'
 
 /** The remote for branches that have none yet. */
 async function newUpstream(folder: string): Promise<string> {
   const remotes = (await git(folder, 'remote')).trim().split('\n')
-  return (remotes.length === 1 && remotes[0]) || 'origin'
+  const remote = remotes.length === 1 ? remotes[0] : remotes.find(name => name === 'origin')
+  if (remote) return remote
+  throw new Error(
+    'This repository has no remote called “origin”. Push once in a terminal, with "git push --set-upstream REMOTE BRANCH".',
+  )
 }
 
-export async function pull(folder: string): Promise<void> {
+export async function pull(folder: string, read?: ReadPlace | null): Promise<void> {
   const [before, stashed] = await Promise.all([conflictedFiles(folder), readAutostashes(folder)])
   try {
     await git(folder, 'fetch')
-    await takeIn(folder)
+    await takeIn(folder, read)
   } catch (error) {
     const { length } = before.length > 0 ? [] : await conflictedFiles(folder)
     if (length === 0) throw forPeople(error as Error)
@@ -74,8 +82,10 @@ const LEFT_IN_STASH =
   'Your uncommitted changes conflict with what was pulled. All of them are kept in git’s stash, as “autostash”.'
 
 /** Does the rest of `git pull`, which itself would fetch once more, and bring what nobody has looked at. */
-async function takeIn(folder: string): Promise<void> {
-  const { head, hasCommits } = await readTracked(folder)
+async function takeIn(folder: string, read?: ReadPlace | null): Promise<void> {
+  const now = await readTracked(folder)
+  placeAsRead(now, read)
+  const { head, hasCommits } = now
   const upstream = head && (await findUpstream(folder, head))
   // Git says itself what is missing.
   if (!upstream) return void (await git(folder, 'pull'))

@@ -43,7 +43,8 @@ test('files are staged and unstaged by name, whatever the name, also from a fold
 
   await ask('gitUnstage', folder, 'a b.txt')
   expect(staged()).not.toContain('a b.txt')
-  expect(await ask('gitCommit', folder, '--amend "$(x)"')).toBe(true)
+  const commit = await ask('gitCommit', folder, '--amend "$(x)"')
+  expect(git('rev-parse', 'HEAD')).toContain(commit)
   expect(git('log', '--format=%s')).toBe('--amend "$(x)"\n')
 
   // Taken for an option, the name would throw the edit away.
@@ -78,6 +79,48 @@ test('a commit takes what was read, or nothing', async () => {
   write('d', 'new')
   await commit()
   expect(git('show', '--format=%s', '--name-only')).toBe('text\n\na\n')
+})
+
+test('a step is done where somebody has read that the folder is, or not at all', async () => {
+  const commit = (text: string) => git('commit', '-q', '--allow-empty', '-m', text)
+  const shared = join(folder, 'sub/shared')
+  git('init', '-q', '--bare', '-b', 'main', shared)
+  git('remote', 'add', 'origin', shared)
+  write('.git/info/exclude', 'sub')
+  commit('first')
+  git('push', '-q', '--set-upstream', 'origin', 'main')
+  commit('second')
+  const read = await status()
+  const { branch } = read
+  const onBranch: (() => Promise<unknown>)[] = [
+    () => ask('gitCommit', folder, 'text', { ...read, commit: undefined }),
+    () => ask('gitPull', folder, { branch }),
+    () => ask('ghCreatePR', folder, 'title', '', { branch }),
+  ]
+  const onCommit: typeof onBranch = [
+    () => ask('gitCommit', folder, 'text', read),
+    () => ask('gitPush', folder, read),
+    () => ask('gitResetLoss', folder, read.commit, read),
+  ]
+  const all = () => [git('log', '--all', '--format=%s%d'), git('-C', shared, 'log', '--all', '--format=%s')]
+
+  commit('of an agent')
+  for (const step of onCommit) await expect(step()).rejects.toThrow('Commits have come or gone here')
+  git('switch', '-qc', 'agent')
+  const before = all()
+  for (const step of [...onBranch, ...onCommit]) await expect(step()).rejects.toThrow('is on “agent” by now')
+  expect(all()).toEqual(before)
+
+  // The new commit goes alone, whatever has come since.
+  git('switch', '-q', 'main')
+  write('file', '')
+  git('add', 'file')
+  const made = await ask('gitCommit', folder, 'third', await status())
+  commit('of an agent, too')
+  git('switch', '-q', 'agent')
+  await ask('gitPushCommit', folder, 'main', made)
+  expect(git('-C', shared, 'log', '-1', '--format=%s', 'main')).toBe('third\n')
+  await expect(ask('gitPushCommit', folder, 'agent', made)).rejects.toThrow('“agent” lacks the commit')
 })
 
 /** No system takes it as one argument. */
@@ -115,6 +158,7 @@ test('the status tells apart what git does, from any folder of the repository', 
   expect(await ask('getGitStatus', join(folder, 'sub'))).toEqual({
     top: folder,
     branch: 'main',
+    commit: git('rev-parse', 'HEAD').trim(),
     modified: ['both', 'late'],
     staged: ['-new', 'both', 'late', 'staged away', 'sub/added'],
     stagedHash: expect.any(String),
@@ -186,11 +230,11 @@ test('going back takes only what the person was told of', async () => {
   write('file', 'edited')
   write('unknown', '')
   const loss = await ask('gitResetLoss', folder, first)
-  expect(loss).toEqual({ head: log[0]!.hash, commits: 1, files: 2 })
+  expect(loss).toEqual({ branch: 'main', commit: log[0]!.hash, commits: 1, files: 2 })
 
   // An agent goes on meanwhile.
   commit('third')
-  await expect(ask('gitReset', folder, first, true, loss)).rejects.toThrow('nothing was reset')
+  await expect(ask('gitReset', folder, first, true, loss)).rejects.toThrow('nothing was done')
   await expect(ask('gitReset', folder, '--hard')).rejects.toThrow('is no commit')
   expect(git('log', '-1', '--format=%s')).toBe('third\n')
   await ask('gitReset', folder, first, false, await ask('gitResetLoss', folder, first))
@@ -436,6 +480,26 @@ test('a branch that began on another one’s upstream gets its own when it is pu
   expect(git('rev-parse', '--abbrev-ref', 'topic@{upstream}')).toBe('shop/topic\n')
 })
 
+test('a new branch goes where the person has theirs go, and a sentence says when that can’t be told', async () => {
+  git('commit', '-q', '--allow-empty', '-m', 'first')
+  for (const name of ['one', 'two', 'fork']) {
+    git('init', '-q', '--bare', `sub/${name}`)
+    git('remote', 'add', name, join(folder, 'sub', name))
+  }
+  await expect(ask('gitPush', folder)).rejects.toThrow(/^This repository has no remote called “origin”\..+$/)
+  git('config', 'remote.pushDefault', 'fork')
+  await ask('gitPush', folder)
+  git('switch', '-qc', 'topic')
+  git('config', 'branch.topic.pushRemote', 'two')
+  await ask('gitPush', folder)
+  const branches = ['one', 'two', 'fork'].map(name =>
+    git('-C', `sub/${name}`, 'branch', '--format=%(refname)'),
+  )
+  expect(branches).toEqual(['', 'refs/heads/topic\n', 'refs/heads/main\n'])
+  git('switch', '-q', '--detach')
+  await expect(ask('gitPush', folder)).rejects.toThrow(/^This folder is on no branch, .*nothing to push\.$/)
+})
+
 test('a repository in the repository isn’t staged, and whoever stages all hears of it', async () => {
   for (const name of ['empty', 'sub/lib']) git('init', '-q', name)
   git('-C', 'sub/lib', 'commit', '-q', '--allow-empty', '-m', 'first')
@@ -459,6 +523,16 @@ test('a signature that needs a passphrase is asked for in no terminal', async ()
   await expect(ask('gitCommit', folder, 'signed')).rejects.toThrow(
     'Sign once in a terminal, so that gpg knows the passphrase.',
   )
+  const refusal = 'Load key "key": incorrect passphrase supplied to decrypt private key'
+  write('ssh-keygen', `#!/bin/sh\necho '${refusal}' >&2; exit 255\n`)
+  chmodSync(join(folder, 'ssh-keygen'), 0o755)
+  for (const [key, value] of [
+    ['gpg.format', 'ssh'],
+    ['gpg.ssh.program', join(folder, 'ssh-keygen')],
+    ['user.signingkey', join(folder, 'gpg')],
+  ])
+    git('config', key!, value!)
+  await expect(ask('gitCommit', folder, 'signed')).rejects.toThrow('Run "ssh-add" in a terminal')
   git('config', 'commit.gpgsign', 'false')
   write('.git/hooks/pre-commit', '#!/bin/sh\nprintf "\\033[31mno\\033[0m" >&2; exit 1\n')
   chmodSync(join(folder, '.git/hooks/pre-commit'), 0o755)
@@ -524,16 +598,6 @@ fi
   expect(await ask('checkGitConfig')).toEqual({ username: '', email: 'me@example.com' })
 
   const failing = (status: string) =>
-  const refusal = 'Load key "key": incorrect passphrase supplied to decrypt private key'
-  write('ssh-keygen', `#!/bin/sh\necho '${refusal}' >&2; exit 255\n`)
-  chmodSync(join(folder, 'ssh-keygen'), 0o755)
-  for (const [key, value] of [
-    ['gpg.format', 'ssh'],
-    ['gpg.ssh.program', join(folder, 'ssh-keygen')],
-    ['user.signingkey', join(folder, 'gpg')],
-  ])
-    git('config', key!, value!)
-  await expect(ask('gitCommit', folder, 'signed')).rejects.toThrow('Run "ssh-add" in a terminal')
     writeFileSync(
       join(folder, 'bin/gh'),
       `#!/bin/sh\n[ "$1" = auth ] || echo "$PROBLEM" >&2; exit ${status}\n`,

@@ -6,7 +6,7 @@ import { readHistory, readResetLoss, reset } from './history'
 import { readIdentity } from './identity'
 import { readLooseCommits } from './loose-commits'
 import { asResult, logged } from './outcomes'
-import { pull, push } from './remotes'
+import { pull, push, pushBranch } from './remotes'
 import { commit, onceUnlocked, stage, stageAll, stageResolved, unstage, unstageAll } from './staging'
 import { readStatus } from './status'
 
@@ -26,16 +26,19 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
   requests.handle('gitUnstage', (_, folder, file) => done('Git unstage error:', () => unstage(folder, file)))
   requests.handle('gitUnstageAll', (_, folder) => done('Git unstage all error:', () => unstageAll(folder)))
   requests.handle('gitCommit', (_, folder, message, read) =>
-    done('Git commit error:', () => commit(folder, message, read ?? null)),
+    logged('Git commit error:', () => onceUnlocked(() => commit(folder, message, read ?? null))),
   )
-  requests.handle('gitPush', (_, folder) => done('Git push error:', () => push(folder)))
-  requests.handle('gitPull', (_, folder) => done('Git pull error:', () => pull(folder)))
+  requests.handle('gitPush', (_, folder, read) => done('Git push error:', () => push(folder, read)))
+  requests.handle('gitPushCommit', (_, folder, branch, commit) =>
+    done('Git push error:', () => pushBranch(folder, branch, commit)),
+  )
+  requests.handle('gitPull', (_, folder, read) => done('Git pull error:', () => pull(folder, read)))
 
   requests.handle('gitLog', (_, folder, limit) =>
     logged('Git log error:', () => readHistory(folder, limit ?? HISTORY_LENGTH)),
   )
-  requests.handle('gitResetLoss', (_, folder, commit) =>
-    logged('Git reset error:', () => readResetLoss(folder, commit)),
+  requests.handle('gitResetLoss', (_, folder, commit, read) =>
+    logged('Git reset error:', () => readResetLoss(folder, commit, read)),
   )
   requests.handle('gitReset', (_, folder, commit, isHard, agreed) =>
     done('Git reset error:', () => reset(folder, commit, isHard === true, agreed ?? undefined)),

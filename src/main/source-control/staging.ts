@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { namedFiles } from '../../shared/source-control/named-files'
-import type { ReadStaged } from '../../shared/source-control/status'
+import type { ReadPlace, ReadStaged } from '../../shared/source-control/status'
 import { git, runGit, topFolder } from '../git'
-import { readStatus, readTracked } from './status'
+import { placeAsRead, readStatus, readTracked } from './status'
 
 /** What stands in a name for bytes that are no text. Nobody can hand those to git. */
 const NO_TEXT = /\ufffd/g
@@ -88,27 +88,35 @@ export async function stageAll(folder: string): Promise<void> {
 
 /** Takes a renamed file back under both names. The next commit would delete it otherwise. */
 export async function unstage(folder: string, file: string): Promise<void> {
-  const { renamed = [] } = (await readStatus(folder)) ?? {}
+  const { renamed } = await readTracked(folder)
   const before = renamed.filter(({ to }) => to === file).map(({ from }) => from)
   await withFiles(folder, [file, ...before].map(filePattern), 'reset', '--quiet')
 }
 
 /** Names each file: without any, git would also end a merge, and nobody would notice. */
 export async function unstageAll(folder: string): Promise<void> {
-  const { staged = [], renamed = [] } = (await readStatus(folder)) ?? {}
+  const { staged, renamed } = await readTracked(folder)
   const files = [...staged, ...renamed.map(({ from }) => from)]
   if (files.length > 0) await withFiles(folder, files.map(filePattern), 'reset', '--quiet')
 }
 
-/** Commits what is staged, and nothing that an agent has staged since somebody read it. */
-export async function commit(folder: string, message: string, read: ReadStaged | null): Promise<void> {
+/** Commits what is staged, and nothing that an agent has staged since somebody read it. Answers the commit. */
+export async function commit(
+  folder: string,
+  message: string,
+  read: (ReadStaged & ReadPlace) | null,
+): Promise<string> {
   if (read) {
-    const { staged, stagedHash } = await readTracked(folder)
+    const now = await readTracked(folder)
+    placeAsRead(now, read)
+    const { staged, stagedHash } = now
     const more = staged.filter(file => !read.staged.includes(file)).length
     if (stagedHash !== read.stagedHash) throw new Error(describeStagedSince(more))
   }
   // Systems limit how long an argument may be.
-  await runGit(folder, ['commit', '--file=-'], { input: message })
+  const output = await runGit(folder, ['commit', '--file=-'], { input: message })
+  // By the time that its hooks have ended, the folder may be on another one. Git says "[main 47f5ed2] Words".
+  return /^\[.*? ([0-9a-f]+)\] /m.exec(output)?.[1] ?? ''
 }
 
 function describeStagedSince(files: number): string {

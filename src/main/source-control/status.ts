@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { resolve } from 'node:path'
-import type { GitStatus } from '../../shared/source-control/status'
+import { type GitStatus, NO_BRANCH, type ReadPlace } from '../../shared/source-control/status'
 import { exists } from '../disk/paths'
 import { git, topFolder } from '../git'
 
@@ -15,7 +15,7 @@ export async function readStatus(folder: string): Promise<GitStatus | null> {
     ])
     const { head, upstream: _, hasCommits, isCompared, ...status } = parseStatus(output)
     const isUnpublished = head !== null && hasCommits && !isCompared && remotes !== ''
-    return { top, branch: head ?? 'unknown', ...status, isUnpublished, isMerging: merging }
+    return { top, branch: head ?? NO_BRANCH, ...status, isUnpublished, isMerging: merging }
   } catch (error) {
     if (/not a git repository|must be run in a work tree/i.test((error as Error).message)) return null
     throw error
@@ -35,6 +35,19 @@ export async function isMerging(folder: string): Promise<boolean> {
 export const readTracked = async (folder: string): Promise<ParsedStatus> =>
   parseStatus(await git(folder, ...STATUS, '--untracked-files=no'))
 
+/** Answers where the folder is, and fails when an agent has taken it elsewhere since somebody read that. */
+export function placeAsRead({ head, commit }: ParsedStatus, read?: ReadPlace | null): Required<ReadPlace> {
+  const branch = head ?? NO_BRANCH
+  if (read && read.branch !== branch) {
+    const now = head === null ? 'no branch' : `“${head}”`
+    throw new Error(`This folder is on ${now} by now, so nothing was done.`)
+  }
+  if (read && (read.commit ?? commit) !== commit) {
+    throw new Error('Commits have come or gone here in the meantime, so nothing was done.')
+  }
+  return { branch, commit }
+}
+
 interface ParsedStatus extends Omit<GitStatus, 'top' | 'branch' | 'isUnpublished' | 'isMerging'> {
   head: string | null
   upstream: string | null
@@ -48,6 +61,7 @@ function parseStatus(output: string): ParsedStatus {
   const status: ParsedStatus = {
     head: null,
     upstream: null,
+    commit: '',
     hasCommits: true,
     isCompared: false,
     modified: [],
@@ -81,7 +95,10 @@ const STAGED = /^[12] ([^.]). \S+ \S+ (\S+) \S+ \S+ (.+)$/s
 function readHeader(status: ParsedStatus, entry: string): void {
   const [, name, value = ''] = /^# branch\.(\S+) (.*)$/s.exec(entry) ?? []
   if (name === 'head' && value !== '(detached)') status.head = value
-  if (name === 'oid') status.hasCommits = value !== '(initial)'
+  if (name === 'oid') {
+    status.hasCommits = value !== '(initial)'
+    if (status.hasCommits) status.commit = value
+  }
   if (name === 'upstream') status.upstream = value
   const [, ahead, behind] = (name === 'ab' && /^\+(\d+) -(\d+)$/.exec(value)) || []
   if (ahead) Object.assign(status, { ahead: Number(ahead), behind: Number(behind), isCompared: true })

@@ -2,8 +2,10 @@
 export interface GitStatus {
   /** The repository's top folder. */
   top: string
-  /** "unknown" while the folder is on none, as during a rebase. */
+  /** `NO_BRANCH` while the folder is on none, as during a rebase. */
   branch: string
+  /** The commit that it is on; empty before the first one. */
+  commit: string
   /** Changed in the working tree since they were staged or committed. */
   modified: string[]
   /** What the next commit takes, renamed files under their new names. */
@@ -24,8 +26,13 @@ export interface GitStatus {
   isMerging: boolean
 }
 
+export const NO_BRANCH = 'unknown'
+
 /** What somebody has read of the next commit. */
 export type ReadStaged = Pick<GitStatus, 'staged' | 'stagedHash'>
+
+/** Where somebody has read that the folder is. Without the commit, the branch may have gone on since. */
+export type ReadPlace = Pick<GitStatus, 'branch'> & { commit?: string }
 
 export const hasCommitsToPush = ({ ahead, isUnpublished }: Pick<GitStatus, 'ahead' | 'isUnpublished'>) =>
   ahead > 0 || isUnpublished
@@ -39,9 +46,7 @@ export interface Commit {
 }
 
 /** What going back to a commit takes away. */
-export interface ResetLoss {
-  /** The commit that the branch is on. */
-  head: string
+export interface ResetLoss extends Required<ReadPlace> {
   /** How many commits lie behind the one to go back to. */
   commits: number
   /** How many files a hard reset changes or deletes that nobody has committed. */

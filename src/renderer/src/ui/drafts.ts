@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { type Draft, isNewer, ownerOf, timeAfter } from '../../../shared/drafts'
 import { readStorage, writeStorage } from './local-storage'
 
@@ -37,6 +37,7 @@ export function writeDraft(place: string, value: unknown): void {
   const draft = { value, at: timeAfter(before) }
   drafts.set(place, draft)
   keep(place, draft)
+  for (const field of fields) field(place)
 }
 
 /** Whoever has the page next finds nothing of what was written. */
@@ -58,14 +59,18 @@ export function readDraftText(place: string): string {
 
 export const writeDraftText = (place: string, text: string) => writeDraft(place, text || null)
 
+/** Those in the page, which follow what becomes of their drafts here. */
+const fields = new Set<Listener>()
+
 /** The text of a field, as it was left. */
 export function useDraftText(place: string): [text: string, write: (text: string) => void] {
   const [text, setText] = useState(() => readDraftText(place))
-  const write = (next: string) => {
-    setText(next)
-    writeDraftText(place, next)
-  }
-  return [text, write]
+  useEffect(() => {
+    const follow: Listener = written => written === place && setText(readDraftText(place))
+    fields.add(follow)
+    return () => void fields.delete(follow)
+  }, [place])
+  return [text, next => writeDraftText(place, next)]
 }
 
 const KEY_START = 'draft:'

@@ -25,6 +25,7 @@ import { Menu, MenuItem } from '../../ui/layers/menu'
 import { type MenuPoint, menuPointOf } from '../../ui/layers/menu-point'
 import { LongList } from '../../ui/long-list'
 import { showToast } from '../../ui/notices/toast'
+import { useOnePress } from '../../ui/one-press'
 import { PathWords } from '../../ui/path-words'
 import { Banner } from '../../ui/places'
 import { inNextRow, useKeptKeyboard } from '../../ui/rows/kept-keyboard'
@@ -71,6 +72,7 @@ export function ChangedFiles() {
   const hasFailed = usePanel(panel => panel.error !== null)
   const [menu, setMenu] = useState<OpenMenu | null>(null)
   const keyboard = useKeptKeyboard(inNextRow('[data-file]'))
+  const onePress = useOnePress<HTMLDivElement>()
   const lists = useMemo(
     () =>
       status && {
@@ -97,7 +99,7 @@ export function ChangedFiles() {
   const openMenu = (event: MouseEvent, row: Row) => setMenu({ at: menuPointOf(event), row })
   const stage = { onRow: handleStage, rowTitle: 'Stage', onMenu: openMenu }
   return (
-    <div className={styles.scroll} tabIndex={-1} {...keyboard}>
+    <div className={styles.scroll} tabIndex={-1} {...keyboard} {...onePress}>
       {lists.count > 0 && (
         <Button
           size="small"
@@ -125,9 +127,9 @@ export function ChangedFiles() {
         tone="conflict"
         Icon={TriangleAlert}
         rows={rowsOf(conflicted, 'conflict', TriangleAlert)}
+        onRow={path => handleStageResolved([path])}
         rowTitle="Mark as resolved"
         all="Stage All (Resolved)"
-        onRow={path => handleStageResolved([path])}
         onAll={() => handleStageResolved(conflicted)}
         note="Edit files to resolve conflicts, then click ✓ to mark as resolved."
       />

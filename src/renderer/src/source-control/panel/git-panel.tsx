@@ -19,10 +19,12 @@ import { handleCommit, handlePull, handlePush } from './git-steps'
 import { GitHubSection } from './github-section'
 import { checkGitHubAuth } from './github-steps'
 import {
+  COMMITTING,
   changePanel,
   closeSourceControl,
   isPanelBusy,
   loadFolder,
+  readFolder,
   showFolder,
   useLongStep,
   usePanel,
@@ -40,6 +42,9 @@ function OpenPanel() {
     showFolder(workspace?.path ?? null)
     void loadFolder()
     void checkGitHubAuth()
+    const lookAgain = () => void readFolder()
+    window.addEventListener('focus', lookAgain)
+    return () => window.removeEventListener('focus', lookAgain)
   }, [workspace])
   const error = usePanel(panel => panel.error)
   const showsGitHub = usePanel(panel => panel.showsGitHub)
@@ -148,7 +153,8 @@ function CommitBox({ workspaceId }: { workspaceId: string | undefined }) {
   const longStep = useLongStep()
   // A merge whose conflicts all ended as they were before has nothing staged, and still waits for its commit.
   const isMerged = usePanel(({ status }) => status?.isMerging === true && status.conflicted.length === 0)
-  const isOff = isBusy || message.trim() === '' || (staged === 0 && !isMerged)
+  const isCommitting = usePanel(({ committing, folder }) => committing.includes(folder))
+  const isOff = isBusy || isCommitting || message.trim() === '' || (staged === 0 && !isMerged)
   const commit = (push: boolean) => {
     // A button would lose the keyboard while it is off.
     field.current!.focus()
@@ -180,7 +186,7 @@ function CommitBox({ workspaceId }: { workspaceId: string | undefined }) {
           disabled={isOff}
           onClick={() => commit(false)}
         >
-          {longStep === 'Committing…' ? longStep : `Commit (${staged})`}
+          {longStep === COMMITTING ? longStep : `Commit (${staged})`}
         </Button>
         <Button icon={<Upload size={14} />} disabled={isOff} onClick={() => commit(true)}>
           Commit & Push

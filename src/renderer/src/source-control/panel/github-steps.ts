@@ -1,5 +1,5 @@
 import { errorWords } from '../../../../shared/text/error-words'
-import { changePanel, noteOf, readPanel, whileBusy } from './panel-state'
+import { changePanel, loadFolder, noteOf, placeInSight, readPanel, whileBusy } from './panel-state'
 
 /** Reads whether the person is signed in, and what GitHub knows of the folder, if there is one. */
 export async function checkGitHubAuth(): Promise<void> {
@@ -40,12 +40,13 @@ export function refreshWorkflows(): Promise<void> {
 /** Answers whether it is there. */
 export function handleCreatePR(title: string, body: string): Promise<boolean> {
   const { folder } = readPanel()
+  const read = placeInSight()
   if (folder === null || title.trim() === '') return Promise.resolve(false)
   return whileBusy(async () => {
     try {
-      await window.api.ghCreatePR(folder, title, body)
+      await window.api.ghCreatePR(folder, title, body, read && { branch: read.branch })
     } catch (error) {
-      noteOf(folder, { error: errorWords(error) || 'Failed to create PR' })
+      if (readPanel().folder === folder) await loadFolder(errorWords(error) || 'Failed to create PR')
       return false
     }
     await checkGitHubAuth()

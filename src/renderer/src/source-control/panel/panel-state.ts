@@ -6,7 +6,7 @@ import type {
   SignInPrompt,
   WorkflowRun,
 } from '../../../../shared/source-control/github'
-import type { Commit, GitStatus } from '../../../../shared/source-control/status'
+import type { Commit, GitStatus, ReadPlace } from '../../../../shared/source-control/status'
 import { errorWords } from '../../../../shared/text/error-words'
 
 interface Step {
@@ -14,10 +14,25 @@ interface Step {
   name: string | undefined
 }
 
+/** Files that were pressed to be staged, or taken back. */
+interface Move {
+  shown(status: GitStatus): GitStatus
+  /** Why git couldn't do it, or null once it has. */
+  end: Promise<string | null>
+  isDone: boolean
+}
+
+export type Moves = readonly Move[]
+
 /** All but the toggles belongs to the folder, and is emptied with it. */
 interface PanelState {
   isOpen: boolean
   folder: string | null
+  /** As git told it last. */
+  told: GitStatus | null
+  /** What git has been asked since then. */
+  moves: Moves
+  /** Both together: a file moves as soon as it is pressed. */
   status: GitStatus | null
   commits: readonly Commit[]
   /** The readings and steps that are under way. */
@@ -34,6 +49,9 @@ interface PanelState {
   gitHubProblem: string | null
   signIn: 'off' | 'waiting' | SignInPrompt
 
+  /** The folders with a commit under way, for which a repository's hooks may take long. */
+  committing: readonly (string | null)[]
+
   showsHistory: boolean
   showsGitHub: boolean
   showsRuns: boolean
@@ -41,6 +59,8 @@ interface PanelState {
 
 const NOTHING_READ = {
   steps: [],
+  told: null,
+  moves: [],
   status: null,
   commits: [],
   error: null,
@@ -56,6 +76,7 @@ export const usePanel = create<PanelState>(() => ({
   folder: null,
   isSignedIn: null,
   signIn: 'off',
+  committing: [],
   showsHistory: false,
   showsGitHub: false,
   showsRuns: false,
@@ -77,6 +98,49 @@ export function noteOf(folder: string | null, read: Partial<PanelState>): void {
   if (readPanel().folder === folder) changePanel(read)
 }
 
+function show(told: GitStatus | null, moves: Moves): void {
+  changePanel({ told, moves, status: told && moves.reduce((status, { shown }) => shown(status), told) })
+}
+
+/** Shows files where git is about to put them. */
+export function addMove(move: Move): void {
+  const { told, moves } = readPanel()
+  justReplaced = null
+  show(told, [...moves, move])
+}
+
+/** Shows them where they were. */
+export function takeBack(move: Move): void {
+  const { told, moves } = readPanel()
+  show(
+    told,
+    moves.filter(other => other !== move),
+  )
+}
+
+/** What a commit would take. Git knows a renamed file by one name, and the panel by both until then. */
+export const describeStaged = ({ staged, renamed }: GitStatus) =>
+  JSON.stringify([...staged, ...renamed.map(({ from }) => from)].sort())
+
+const describeNext = (status: GitStatus | null) =>
+  status && [status.branch, status.commit, describeStaged(status)].join('\n')
+
+/** Nobody reads something new and presses in less. */
+const READING_MS = 400
+let justReplaced: { status: GitStatus | null; at: number } | null = null
+
+/** What somebody has read who presses now. */
+export function statusInSight(): GitStatus | null {
+  const isNew = justReplaced !== null && performance.now() - justReplaced.at < READING_MS
+  return isNew ? justReplaced!.status : readPanel().status
+}
+
+/** On which branch, and how far that was. */
+export function placeInSight(): Required<ReadPlace> | undefined {
+  const status = statusInSight()
+  return status ? { branch: status.branch, commit: status.commit } : undefined
+}
+
 export const isPanelBusy = ({ steps }: PanelState) => steps.length > 0
 
 /** Counts as busy until the step has ended. */
@@ -90,11 +154,16 @@ export async function whileBusy<Answer>(step: () => Promise<Answer>, name?: stri
   }
 }
 
+export const COMMITTING = 'Committing…'
+
 const LONG_MS = 3000
 
 /** Names the step for which the panel has waited for a few seconds. */
 export function useLongStep(): string | undefined {
-  const name = usePanel(({ steps }) => steps.findLast(({ name }) => name)?.name)
+  const name = usePanel(
+    ({ steps, committing, folder }) =>
+      steps.findLast(({ name }) => name)?.name ?? (committing.includes(folder) ? COMMITTING : undefined),
+  )
   const [isLong, setIsLong] = useState(false)
   useEffect(() => {
     if (!name) return
@@ -111,24 +180,41 @@ let readings = 0
 
 /** Reads the folder anew. What failed before it may stay in sight meanwhile. */
 export function loadFolder(error: string | null = null): Promise<void> {
-  const { folder } = readPanel()
-  if (folder === null) return Promise.resolve()
-  const reading = ++readings
-  /** A newer reading may have overtaken this one. */
-  const note = (read: Partial<PanelState>) => {
-    if (reading === readings) noteOf(folder, read)
-  }
   changePanel({ error })
   return whileBusy(async () => {
-    const history = window.api.gitLog(folder).then(
-      commits => note({ commits }),
-      failure => console.error('Failed to load git history:', failure),
-    )
-    try {
-      note({ status: await window.api.getGitStatus(folder) })
-    } catch (failure) {
-      note({ error: [error, errorWords(failure) || 'Failed to load git status'].filter(Boolean).join('\n') })
-    }
-    await history
+    await readFolder()
+    justReplaced = null
   })
+}
+
+/** The same while the person goes on. */
+export async function readFolder(): Promise<void> {
+  const { folder, moves } = readPanel()
+  if (folder === null) return
+  const reading = ++readings
+  const done = moves.filter(({ isDone }) => isDone)
+  /** A newer reading may have overtaken this one. */
+  const isLatest = () => reading === readings && readPanel().folder === folder
+  const history = window.api.gitLog(folder).then(
+    commits => isLatest() && changePanel({ commits }),
+    failure => console.error('Failed to load git history:', failure),
+  )
+  try {
+    const told = await window.api.getGitStatus(folder)
+    if (isLatest()) {
+      const { moves, status } = readPanel()
+      if (describeNext(status) !== describeNext(told)) justReplaced = { status, at: performance.now() }
+      show(
+        told,
+        moves.filter(move => !done.includes(move)),
+      )
+    }
+  } catch (failure) {
+    const words = errorWords(failure) || 'Failed to load git status'
+    const { error } = readPanel()
+    if (isLatest() && !error?.includes(words)) {
+      changePanel({ error: [error, words].filter(Boolean).join('\n') })
+    }
+  }
+  await history
 }

@@ -10,16 +10,19 @@ import {
   handlePull,
   handlePush,
   handleReset,
+  handleStage,
   handleStageResolved,
 } from './git-steps'
 import { checkGitHubAuth } from './github-steps'
-import { isPanelBusy, loadFolder, readPanel, showFolder, usePanel } from './panel-state'
+import { withoutStaged, withStaged } from './moved-files'
+import { isPanelBusy, loadFolder, readFolder, readPanel, showFolder, usePanel } from './panel-state'
 
 vi.mock('../../model/session-view/input-focus')
 
 const STATUS: GitStatus = {
   top: '/a',
   branch: 'main',
+  commit: 'first',
   modified: [],
   staged: [],
   stagedHash: 'nothing',
@@ -69,8 +72,8 @@ test('after a failure the folder is read anew, and the reason stays in sight', a
     getGitStatus: () => ({ ...STATUS, conflicted: ['a'] }),
     gitLog: () => [],
     gitPull: fail('Merging stopped: 1 file has conflicts.'),
-    gitCommit: () => true,
-    gitPush: fail('no upstream'),
+    gitCommit: () => 'made',
+    gitPushCommit: fail('no upstream'),
   })
   showFolder('/a')
   await handlePull()
@@ -112,7 +115,7 @@ test('whoever stages all resolved files hears how many were not', async () => {
 })
 
 test('a commit that is asked for twice is made once', async () => {
-  const { calls } = openTestWindow({ getGitStatus: () => STATUS, gitLog: () => [], gitCommit: () => true })
+  const { calls } = openTestWindow({ getGitStatus: () => STATUS, gitLog: () => [], gitCommit: () => 'made' })
   const options = { push: false, onCommitted() {} }
   const commits = () => calls.filter(([name]) => name === 'gitCommit')
   showFolder('/a')
@@ -121,17 +124,94 @@ test('a commit that is asked for twice is made once', async () => {
   expect(commits()).toEqual([])
   await loadFolder()
   await Promise.all([handleCommit('Text', options), handleCommit('Text', options)])
-  expect(commits()).toEqual([['gitCommit', '/a', 'Text', { staged: [], stagedHash: 'nothing' }]])
+  expect(commits()).toEqual([
+    ['gitCommit', '/a', 'Text', { staged: [], stagedHash: 'nothing', branch: 'main' }],
+  ])
   await handleCommit('Next', options)
   expect(commits()).toHaveLength(2)
 })
 
+test('a file moves as it is pressed, stays while git works, and goes back if git can’t', async () => {
+  const inGit = { ...STATUS, modified: ['a', 'b', 'c'], stagedHash: '' }
+  const answers: (() => void)[] = []
+  const steps: string[] = []
+  const { calls } = openTestWindow({
+    getGitStatus: () => ({ ...inGit, stagedHash: String(inGit.staged) }),
+    gitLog: () => [],
+    gitStage: async (_: string, path: string) => {
+      steps.push(path)
+      await new Promise<void>(resolve => answers.push(resolve))
+      if (path === 'b') throw new Error('not this one')
+      inGit.modified = inGit.modified.filter(other => other !== path)
+      inGit.staged = [...inGit.staged, path]
+    },
+    gitCommit: () => 'made',
+  })
+  const shown = () => [readPanel().status!.modified, readPanel().status!.staged].map(String)
+  showFolder('/a')
+  await loadFolder()
+  void handleStage('a')
+  void handleStage('b')
+  expect(shown()).toEqual(['c', 'a,b'])
+  await readFolder()
+  expect([shown(), steps]).toEqual([['c', 'a,b'], ['a']])
+  answers.shift()!()
+  await eventually(() => expect(steps).toEqual(['a', 'b']))
+  answers.shift()!()
+  await eventually(() => expect(readPanel()).toMatchObject({ error: 'not this one', moves: [] }))
+  expect(shown()).toEqual(['b,c', 'a'])
+
+  // A commit takes what stood there, once git says so, too.
+  const commits = () => calls.filter(([name]) => name === 'gitCommit').map(([, , , read]) => read)
+  for (const meanwhile of ['', 'of an agent']) {
+    void handleStage('c')
+    const committed = handleCommit('Text', { push: false, onCommitted() {} })
+    await eventually(() => expect(answers).toHaveLength(1))
+    if (meanwhile) inGit.staged = [...inGit.staged, meanwhile]
+    answers.shift()!()
+    await committed
+  }
+  expect(commits()).toMatchObject([{ staged: ['a', 'c'], stagedHash: 'a,c' }, { stagedHash: '' }])
+})
+
+test('what has only just come into sight, nobody has read', async () => {
+  let status = STATUS
+  const { calls } = openTestWindow({ getGitStatus: () => status, gitLog: () => [], gitPush: () => true })
+  showFolder('/a')
+  await loadFolder()
+  status = { ...STATUS, branch: 'agent' }
+  await readFolder()
+  expect(readPanel().status).toMatchObject({ branch: 'agent' })
+  await handlePush()
+  await handlePush()
+  const pushes = calls.filter(([name]) => name === 'gitPush').map(([, , read]) => read)
+  expect(pushes).toMatchObject([{ branch: 'main' }, { branch: 'agent' }])
+})
+
+test.each<[string, Partial<GitStatus>, Partial<GitStatus>]>([
+  ['a changed file', { modified: ['a', 'z'], staged: ['b'] }, { modified: ['z'], staged: ['a', 'b'] }],
+  ['a new one', { untracked: ['a'] }, { untracked: [], staged: ['a'], created: ['a'] }],
+  ['a deleted one', { deleted: ['a'] }, { deleted: ['a'], staged: ['a'] }],
+])('%s is shown as git will list it, also when it is taken back', (_, before, after) => {
+  const [unstaged, staged] = [
+    { ...STATUS, ...before },
+    { ...STATUS, ...after },
+  ]
+  expect(withStaged(unstaged, ['a'])).toEqual(staged)
+  expect(withoutStaged(staged, ['a'])).toEqual(unstaged)
+})
+
+test('a renamed file that is taken back is one that is gone, and a new one', () => {
+  const renamed = { ...STATUS, staged: ['to'], renamed: [{ from: 'from', to: 'to' }] }
+  expect(withoutStaged(renamed, ['to'])).toEqual({ ...STATUS, deleted: ['from'], untracked: ['to'] })
+})
+
 test('a reset goes to the folder that it was asked for, or nowhere', async () => {
-  const loss = { head: 'x', commits: 2, files: 1 }
+  const loss = { branch: 'main', commit: 'x', commits: 2, files: 1 }
   let whileAsked = () => {}
   const { calls } = openTestWindow({
     getGitStatus: () => STATUS,
-    gitLog: () => [],
+    gitLog: () => [{ hash: 'x', message: '', author: '', date: '' }],
     gitResetLoss: () => loss,
     showMessageBox: () => {
       whileAsked()
@@ -141,6 +221,7 @@ test('a reset goes to the folder that it was asked for, or nowhere', async () =>
   })
   const resets = () => calls.filter(([name]) => name === 'gitReset')
   showFolder('/a')
+  await loadFolder()
   await handleReset('abc', true)
   expect(resets()).toEqual([['gitReset', '/a', 'abc', true, loss]])
   whileAsked = () => showFolder('/b')
@@ -154,7 +235,7 @@ test.each([
   [0, 2, true, 'This deletes the uncommitted changes in 2 files.'],
   [1, 5, false, '1 commit will be taken back. What they changed stays, staged.'],
 ])('%i commits and %i files, hard: %s', (commits, files, isHard, words) => {
-  expect(describeLoss({ head: '', commits, files }, isHard)).toBe(words)
+  expect(describeLoss({ branch: '', commit: '', commits, files }, isHard)).toBe(words)
 })
 
 test('who is signed in stays so where GitHub knows no repository', async () => {
