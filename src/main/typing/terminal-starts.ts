@@ -19,6 +19,8 @@ const AGENT_START_MS = 15_000
 /** Between two programs of one command, the shell is back for less. */
 const BACK_AT_PROMPT_MS = 1000
 const POLL_MS = 200
+/** Between two looks further apart than this, the computer slept. */
+const LONGEST_LOOK_MS = 5000
 
 interface TerminalStartsDependencies {
   terminals: Pick<TerminalManager, 'events' | 'hasTerminal'>
@@ -105,11 +107,18 @@ export class TerminalStarts {
     { command, startsAgent, isRemote, timeoutMs = STARTUP_TIMEOUT_MS }: ExpectedStart,
   ): Promise<'ready' | 'ended' | 'taken' | 'slow'> {
     const { terminals, mirror, inFront, restsSince, pace = 1 } = this.deps
-    const deadline = Date.now() + timeoutMs * pace
+    let lookedAt = Date.now()
+    let deadline = lookedAt + timeoutMs * pace
+    const isInTime = () => {
+      const now = Date.now()
+      if (now - lookedAt > LONGEST_LOOK_MS) deadline += now - lookedAt
+      lookedAt = now
+      return now < deadline
+    }
     await sleep(STARTUP_MIN_MS * pace)
     let programSeenAt = 0
     let promptSeenAt = 0
-    while (Date.now() < deadline && terminals.hasTerminal(sessionId) && !mirror.hasExited(sessionId)) {
+    while (isInTime() && terminals.hasTerminal(sessionId) && !mirror.hasExited(sessionId)) {
       const { agent, isShell, isAtPrompt, unreadable } = await inFront.read(sessionId)
       const now = Date.now()
       promptSeenAt = isAtPrompt ? promptSeenAt || now : 0
