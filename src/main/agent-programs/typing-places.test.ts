@@ -53,6 +53,7 @@ test.each<[where: string, expected: boolean, rows: string[]]>([
   ['a further row of a text', true, [RULE, '› one', '', `  three${HERE}`, RULE, '  gpt-5']],
   ['a further row of a text, beside a drifting star', true, ['', '› one', `⠁ two${HERE}`, '', '  gpt-5']],
   ['the composer of a former version', true, ['', `› ${HERE}Ask`, '', '  100% context left']],
+  ['a message that waits', false, [RULE, `› Go${HERE}`, RULE, '  Waiting for startup  · esc cancel']],
   ['a field for a name', false, ['  Name it', '', `› ${HERE}`, '', '  enter submit · esc back']],
   ['the notes to an answer', false, ['  1. Yes', `› ${HERE}`, '  tab to add notes | enter to submit answer']],
   ['a search in earlier messages', false, ['', '› Ask', '', `  reverse-i-search: a${HERE}`]],

@@ -1,6 +1,6 @@
 import { codexBuiltins } from '../../../shared/conversation/builtin-commands'
 import type { TextPiece } from '../agent-program'
-import { codexLastRows, isBusyRow, isCodexAskHint } from '../screen/busy'
+import { codexLastRows, holdsFirstMessage, isBusyRow, isCodexAskHint } from '../screen/busy'
 import { type InputBoxReading, isInputBoxRule } from '../screen/input-box'
 import { endsInPanelKeys } from '../screen/key-hints'
 import { screenRows } from '../screen/rows'
@@ -74,7 +74,7 @@ function textIn(row: ScreenLine, cursor?: number): string {
 export function hasCursorInCodexComposer(screen: TerminalScreen): boolean {
   const lines = screen.shown()
   const row = rowWithCursor(screen, lines)
-  if (row === undefined) return false
+  if (row === undefined || holdsFirstMessage(screenRows(screen))) return false
   if (isInputBoxRule(lines[lines.indexOf(row) - 1]?.text() ?? '')) return true
   // Former versions draw no rules around it. Names and notes are written in such a row, too, above other keys.
   const below = lines.slice(screen.cursorRow() + 1).map(line => line.text())

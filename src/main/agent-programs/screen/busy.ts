@@ -10,8 +10,10 @@ import { isBlank, lastNonBlank } from './text'
 /** Below the row with Codex's keys, tmux has one of its own. */
 const CODEX_LAST_ROWS = 2
 const ESC_TO_INTERRUPT = /esc to interrupt/i
-/** Among Codex's keys while it writes an answer, or has yet to take a message up. */
-const CODEX_BUSY_KEYS = /\besc to interrupt\b|^\s*Waiting for startup\b/
+/** Among Codex's keys while it writes an answer. */
+const CODEX_BUSY_KEYS = /\besc to interrupt\b/
+/** In place of them while a message waits in its composer until it has started. */
+const CODEX_STARTS = /^\s*Waiting for startup\b/
 /** The key beside the time that a turn has taken, as in "(1m 2s • esc to interrupt)". Agents write of the key alone, too. */
 const TIMED_ROW = /\((?:\d+\s?[hms]\s*)+[•·].*\besc to interrupt\b/i
 /** Codex's key hints under a question. They name the interrupt key too. */
@@ -51,7 +53,12 @@ function namesKeyUnderBox(rows: readonly string[]): boolean {
   const below = end < 0 ? [] : rows.slice(end + 1)
   // A Claude Code that was killed left its box there, and a Codex asks below it.
   if (below.some(row => ESC_TO_INTERRUPT.test(row)) && !below.some(isCodexAskHint)) return true
-  return codexLastRows(rows).some(row => CODEX_BUSY_KEYS.test(row))
+  return codexLastRows(rows).some(row => CODEX_BUSY_KEYS.test(row)) || holdsFirstMessage(rows)
+}
+
+/** Codex has been sent a message that it takes up once it has started. Until then it takes no other. */
+export function holdsFirstMessage(rows: readonly string[]): boolean {
+  return codexLastRows(rows).some(row => CODEX_STARTS.test(row))
 }
 
 /** Under Codex's composer, one of them says what keys do. None without a composer. */
