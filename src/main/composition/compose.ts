@@ -159,7 +159,17 @@ export function compose(
   })
   const dictation = composeDictation({ app, desktop, store, messages })
   composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi, chats })
-  const windows = composeWindows({ app, desktop, store, messages, terminals, sessionSyncs, status, chats })
+  const windows = composeWindows({
+    app,
+    desktop,
+    store,
+    messages,
+    terminals,
+    sessionSyncs,
+    status,
+    chats,
+    crons: () => crons,
+  })
   const crons = composeCrons({
     app,
     desktop,

@@ -3,12 +3,13 @@ import { CONVERSATION_ID } from '../../shared/conversation-ids'
 import type { RunConversation } from '../../shared/schedule/jobs'
 import { ConversationFiles } from '../agent-links/conversations/conversation-files'
 import { claudeConfigDir } from '../agent-programs/claude/files'
-import { codexHome } from '../agent-programs/codex/rollouts'
+import { allRollouts, codexHome, rolloutsOf } from '../agent-programs/codex/rollouts'
 import { readOpenFiles } from '../agent-programs/processes/open-files'
 import { screenBackground } from '../agent-programs/screen/status-rows'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { controlApiSettings } from '../control-api/server/requests'
 import { isFolderInTime } from '../disk/paths'
+import { finish } from '../disk/steps'
 import type { Hands } from '../new-sessions/hands'
 import { storedSession, storedSettings } from '../records/store'
 import type { BackgroundState } from '../schedule/background-sweep'
@@ -18,6 +19,8 @@ import { freeShell } from '../schedule/free-shell'
 import { LoopManager } from '../schedule/loop-manager'
 import { LoopPage } from '../schedule/loop-page'
 import { registerCronRequests, registerLoopRequests } from '../schedule/requests'
+import { FileTails } from '../status/file-tails'
+import { lastCodexError } from '../status/last-turn-error'
 import type { Services } from './services'
 import type { Terminals } from './terminals'
 import type { Windows } from './windows'
@@ -88,11 +91,21 @@ interface CronNeeds
 
 /** The prompts that start at their times. */
 export function composeCrons(services: CronNeeds): CronService {
-  const { app, desktop, store, messages, agents, terminals, organisation, hands, loops, loopPage } = services
+  const { app, desktop, store, messages, agents, terminals, organisation, hands, chats, loops, loopPage } =
+    services
   const { service } = services.controlApi
   const { application } = services.windows
   const tellPage = () => {
     if (loopPage.isActive) loopPage.send('cronState', crons.state())
+  }
+  const codexErrors = new FileTails(lastCodexError)
+  /** Codex says of an error only in its conversation that its turn ended there. */
+  const codexError = (sessionId: string) => {
+    const { agent, id } = resumableConversation(store, sessionId) ?? {}
+    if (agent !== 'codex' || !id) return null
+    const rollouts = finish(allRollouts(codexHome(process.env, app.paths.home)))
+    const file = rolloutsOf(rollouts, id).at(-1)
+    return file === undefined ? null : codexErrors.read(file)
   }
   const questions = () =>
     organisation.inbox.list({ unreadOnly: true }).filter(({ client }) => client === CLIENT)
@@ -108,13 +121,13 @@ export function composeCrons(services: CronNeeds): CronService {
     },
     background: {
       hiddenSessionIds: () => service.hiddenSessionIds(),
-      state: id => backgroundState(services, id),
+      state: id => backgroundState(services, id, codexError),
+      isShown: id => chats.isShown(id),
       reveal: id => service.revealSession(id),
       conversation: id => resumableConversation(store, id),
       close: id => service.closeSession(id),
       askPerson: (sessionId, text) =>
         organisation.inbox.add({ sessionId, kind: 'question', text, client: CLIENT }),
-      askingSessionIds: () => questions().map(({ sessionId }) => sessionId),
       withdrawQuestions: id => {
         for (const question of questions())
           if (question.sessionId === id) organisation.inbox.markRead(question.id)
@@ -164,17 +177,19 @@ export function composeCrons(services: CronNeeds): CronService {
 }
 
 function backgroundState(
-  { terminals: { mirror }, status, chats }: Pick<Services, 'terminals' | 'status' | 'chats'>,
+  { terminals: { host, mirror }, status }: Pick<Services, 'terminals' | 'status'>,
   id: string,
+  codexError: (id: string) => string | null,
 ): BackgroundState {
-  if (!mirror.has(id)) return { kind: 'gone' }
-  const idle = { kind: 'idle', since: status.activities.restsSince(id) } as const
-  if (mirror.hasExited(id)) return idle
-  const { state, question } = status.activities.read(id)
+  if (!host.hasTerminal(id)) return { kind: 'gone' }
+  const since = status.activities.restsSince(id)
+  if (mirror.hasExited(id)) return { kind: 'idle', since }
+  const { state, question, error } = status.activities.read(id)
   if (state === 'working') return { kind: 'working' }
   if (state === 'waiting') return { kind: 'question', question: question ?? 'it asks something' }
-  // Nor is it closed while the person reads or writes in its chat.
-  return screenBackground(mirror.screen(id)) || chats.isShown(id) ? { kind: 'working' } : idle
+  if (screenBackground(mirror.screen(id))) return { kind: 'working' }
+  const failure = error ?? codexError(id)
+  return failure === null ? { kind: 'idle', since } : { kind: 'failed', since, error: failure }
 }
 
 /** Only Claude Code and Codex go on with a conversation by its id. */

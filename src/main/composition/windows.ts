@@ -5,6 +5,7 @@ import { PluginFrameClose } from '../application/plugin-frame-close'
 import { Quitting } from '../application/quitting'
 import { ApplicationWindows } from '../application/windows'
 import { storedSettings } from '../records/store'
+import type { CronService } from '../schedule/cron-service'
 import type { Services } from './services'
 
 export interface Windows {
@@ -12,6 +13,14 @@ export interface Windows {
   quitting: Quitting
   /** To be called before the first window opens. */
   start(): void
+}
+
+interface WindowNeeds
+  extends Pick<
+    Services,
+    'app' | 'desktop' | 'store' | 'messages' | 'terminals' | 'sessionSyncs' | 'status' | 'chats'
+  > {
+  crons(): CronService
 }
 
 /** The windows, the menu, and what becomes of the terminals when the application is to end. */
@@ -24,10 +33,8 @@ export function composeWindows({
   sessionSyncs,
   status,
   chats,
-}: Pick<
-  Services,
-  'app' | 'desktop' | 'store' | 'messages' | 'terminals' | 'sessionSyncs' | 'status' | 'chats'
->): Windows {
+  crons,
+}: WindowNeeds): Windows {
   const pluginFrameClose = new PluginFrameClose()
   const application = new ApplicationWindows({
     layer: () => desktop.windows,
@@ -45,6 +52,7 @@ export function composeWindows({
     waitingMessages: () => chats.waitingCount(),
     saveHistory: async () => {
       chats.keepTypedDrafts()
+      crons().noteBackground()
       await Promise.all([terminals.scrollback.saveDirty(), sessionSyncs.look()])
     },
     goOn: () => chats.dropTypedDrafts(),

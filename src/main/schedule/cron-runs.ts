@@ -92,6 +92,12 @@ export class CronRuns {
     }
   }
 
+  /** What was begun came to nothing. */
+  readonly fail = (job: AutocronJob, run: AutocronRun, note: string): void => {
+    this.deps.store.updateRun(run.id, run => Object.assign(run, { status: 'failed', note }))
+    this.tellOfFailure(job, { ...run, note })
+  }
+
   private tellOfFailure(job: AutocronJob, { note = '', sessionId }: RunOutcome): void {
     this.deps.notify(`Autocron failed: ${job.name}`, note)
     if (job.mode === 'new' && sessionId) this.deps.reveal(sessionId)

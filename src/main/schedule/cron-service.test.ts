@@ -56,7 +56,7 @@ function startService(changed: Partial<CronServiceDeps> = {}) {
         id === 'shell' ? null : { agent: 'claude' as const, id, cwd: '/project', name: 'Plan' },
       close: (id: string) => void hidden.delete(id),
       askPerson: asked,
-      askingSessionIds: () => [...unread.keys()],
+      isShown: id => id === 'read',
       withdrawQuestions: id => void unread.delete(id),
       resume: vi.fn(async () => 'resumed'),
     },
@@ -248,16 +248,15 @@ test('a prompt that could not be typed into its loop says why', async () => {
   ])
 })
 
+const idle = (minutes: number): BackgroundState => ({ kind: 'idle', since: START - minutes * MINUTE })
+const begun = { plannedAt: 0, at: 0, trigger: 'manual', status: 'started', missedCount: 0 } as const
+
 test('background sessions ask, end or come to light, each for itself', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { service, store, create, tickAfter, asked, unread, reveal } = startService()
   const { id } = create({ schedule: '0 0 1 1 *' })
-  const sessions = ['broken', 'asks', 'idle', 'shell', 'young', 'gone']
-  for (const sessionId of sessions) {
-    const run = { plannedAt: 0, at: 0, trigger: 'manual', status: 'started', missedCount: 0 } as const
-    store.addRun({ cronId: id, ...run, sessionId })
-  }
-  const idle = (minutes: number): BackgroundState => ({ kind: 'idle', since: START - minutes * MINUTE })
+  const sessions = ['broken', 'asks', 'idle', 'shell', 'young', 'read', 'gone']
+  for (const sessionId of sessions) store.addRun({ cronId: id, ...begun, sessionId })
   hidden = new Map<string, BackgroundState | 'broken'>([
     ['broken', 'broken'],
     ['unknown', idle(0)],
@@ -265,13 +264,14 @@ test('background sessions ask, end or come to light, each for itself', async () 
     ['idle', idle(10)],
     ['shell', idle(10)],
     ['young', idle(9)],
+    ['read', idle(10)],
     ['gone', { kind: 'idle', since: 0 }],
   ])
   await tickAfter(0)
   await tickAfter(0)
   expect(asked.mock.calls).toEqual([['asks', 'Autocron “Plan” is waiting for you: Do it?']])
   expect(reveal.mock.calls).toEqual([['unknown'], ['shell']])
-  expect([...hidden.keys()]).toEqual(['broken', 'asks', 'young', 'gone'])
+  expect([...hidden.keys()]).toEqual(['broken', 'asks', 'young', 'read', 'gone'])
   const closed = service.runs(id)!.find(({ sessionId }) => sessionId === 'idle')
   expect(closed).toMatchObject({ closedAt: START, conversation: { id: 'idle' } })
 
@@ -288,4 +288,49 @@ test('background sessions ask, end or come to light, each for itself', async () 
   expect(service.runs(id)!.find(run => run.id === closed!.id)).toMatchObject({ sessionId: 'resumed' })
   expect(service.runs(id)!.some(run => run.closedAt)).toBe(false)
   expect(await service.openSession('young')).toBe(false)
+})
+
+test('an agent that rests after an error has failed', async () => {
+  const { service, store, create, tickAfter, notify, reveal } = startService()
+  const { id } = create({ schedule: '0 0 1 1 *' })
+  store.addRun({ cronId: id, ...begun, sessionId: 'limit' })
+  hidden.set('limit', { kind: 'failed', since: START, error: 'API Error: 429' })
+  await tickAfter(0.9)
+  expect(notify).not.toHaveBeenCalled()
+  await tickAfter(0.1)
+  await tickAfter(1)
+  expect(service.runs(id)).toMatchObject([{ status: 'failed', note: 'API Error: 429' }])
+  expect(notify).toHaveBeenCalledExactlyOnceWith('Autocron failed: Plan', 'API Error: 429')
+  expect(reveal).toHaveBeenCalledExactlyOnceWith('limit')
+})
+
+test('the next start tells of the agents that had not done their work, and of no others', async () => {
+  const last = startService()
+  const { id } = last.create({ schedule: '0 0 1 1 *' })
+  const sessions: [string, BackgroundState][] = [
+    ['asks', { kind: 'question', question: 'Do it?' }],
+    ['works', { kind: 'working' }],
+    ['works again', idle(1)],
+    ['limit', { kind: 'failed', since: START, error: 'API Error: 429' }],
+    ['has just finished', { kind: 'working' }],
+  ]
+  for (const [sessionId] of sessions) last.store.addRun({ cronId: id, ...begun, sessionId })
+  hidden = new Map(sessions)
+  await last.tickAfter(0)
+  hidden.set('works again', { kind: 'working' })
+  hidden.set('has just finished', idle(0))
+  last.service.noteBackground()
+  // The terminals end first.
+  for (const [sessionId] of sessions) hidden.set(sessionId, { kind: 'gone' })
+  await last.tickAfter(0)
+  expect([...last.unread.keys()]).toEqual(['asks'])
+
+  const next = startService()
+  next.service.start()
+  next.service.stop()
+  const note = 'Orvane ended before it was done — open its session to go on'
+  expect(next.reveal.mock.calls.flat()).toEqual(['works again', 'works', 'asks'])
+  expect(next.notify.mock.calls).toEqual(Array(3).fill(['Autocron failed: Plan', note]))
+  const failed = next.service.runs(id).filter(run => run.status === 'failed' && run.note === note)
+  expect(failed).toHaveLength(3)
 })

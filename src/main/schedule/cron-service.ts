@@ -55,12 +55,13 @@ export class CronService {
     this.now = now
     const reveal = (id: string) => background.reveal(id)
     this.runner = new CronRuns({ ...deps, reveal, now })
-    this.sweep = new BackgroundSweep(store, background, timing?.idleCloseMs)
+    this.sweep = new BackgroundSweep(store, background, this.runner.fail, timing?.idleCloseMs)
   }
 
   start(): void {
     if (this.timer) return
     this.failUnfinished()
+    this.sweep.tellOfUnfinished()
     this.timer = setInterval(() => this.tick(), this.deps.timing?.tickMs ?? CRON_TICK_MS)
     void this.tick()
   }
@@ -70,12 +71,18 @@ export class CronService {
     this.timer = undefined
   }
 
+  /** To be called before the terminals end with Orvane: the last look may be half a minute old. */
+  noteBackground(): void {
+    this.sweep.sweep(this.now(), true)
+  }
+
   /** Whether their prompts were sent, nobody can tell any more, so they aren't started again. */
   private failUnfinished(): void {
-    for (const { id, cronId } of this.store.runs().filter(({ status }) => status === 'starting')) {
-      const note = 'Orvane ended while it was starting'
-      this.store.updateRun(id, run => Object.assign(run, { status: 'failed', note }))
-      this.deps.notify(`Autocron failed: ${this.store.get(cronId)?.name}`, note)
+    for (const run of this.store.runs().filter(({ status }) => status === 'starting')) {
+      const job = this.store.get(run.cronId)
+      // The control API may have begun one already.
+      if (job && !this.runner.isStarting(job.id))
+        this.runner.fail(job, run, 'Orvane ended while it was starting')
     }
   }
 

@@ -1,4 +1,5 @@
 import { asRecord, parseRecord, textOf } from '../disk/json-record'
+import { parseCodexTranscript } from '../transcript/codex/parser'
 
 /** In characters, with the "…" at the end. */
 const ERROR_MAX = 300
@@ -13,6 +14,12 @@ export function lastTurnError(transcript: string): string | null {
     return record['isApiErrorMessage'] === true ? errorText(asRecord(record['message'])['content']) : null
   }
   return null
+}
+
+/** The error that Codex's last turn ended in, or null. The rollout may begin in the middle of a record. */
+export function lastCodexError(rollout: string): string | null {
+  const last = parseCodexTranscript(rollout, 1)[0]?.parts.at(-1)
+  return last?.kind === 'notice' && last.source === 'error' ? errorText(last.text) : null
 }
 
 function errorText(content: unknown): string {

@@ -12,7 +12,7 @@ import { CodexSubAgents } from './codex-sub-agents'
 import { FileTails } from './file-tails'
 import type { AgentActivity } from './judge-agent'
 import { LastTurnApiErrors } from './last-turn-api-errors'
-import { lastTurnError } from './last-turn-error'
+import { lastCodexError, lastTurnError } from './last-turn-error'
 import { LinkedConversations } from './linked-conversations'
 import { ProgramsInFront } from './programs-in-front'
 import { ReportedStatuses } from './reported-statuses'
@@ -401,6 +401,13 @@ describe('the API error that ended the last turn', () => {
   ])('is found: %s', (_, transcript, error) => {
     writeFileSync(path, transcript)
     expect(new FileTails(lastTurnError).read(path)).toBe(error)
+  })
+
+  test('is found in a conversation of Codex', () => {
+    const event = (payload: object) => line({ type: 'event_msg', payload })
+    const failed = event({ type: 'task_complete', error: { message: 'No\n quota' } })
+    expect(lastCodexError(`half a record\n${failed}${event({ type: 'token_count' })}`)).toBe('No quota')
+    expect(lastCodexError(failed + event({ type: 'user_message', message: 'Go on' }))).toBeNull()
   })
 
   test('is read from the end of a long transcript, and again when it grows', () => {

@@ -49,6 +49,8 @@ export interface AutocronRun {
   note?: string
   /** The session that was opened, or the loop's terminal. */
   sessionId?: string
+  /** Since when the agent in its session has nothing left to do. */
+  restsSince?: number
   /** When its session was closed because nobody needed it any more. */
   closedAt?: number
   conversation?: RunConversation

@@ -45,6 +45,7 @@ const run = storedRecord<AutocronRun>({
   missedCount: fallback(z.number(), 0),
   note: z.optional(text),
   sessionId: z.optional(text),
+  restsSince: z.optional(time),
   closedAt: z.optional(time),
   conversation: z.optional(
     storedRecord<RunConversation>({
