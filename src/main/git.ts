@@ -80,7 +80,8 @@ export async function runGit(
   const call = {
     program: 'git',
     // Git enters the folder itself: starting a program in one that is gone would hold up all others.
-    args: ['-C', folder, ...args],
+    // Its words name files in their own letters.
+    args: ['-C', folder, '-c', 'core.quotePath=false', ...args],
     input,
     // In a session of its own it finds no terminal. It would ask for names and passwords in the one that Orvane was
     // started from, and wait there.

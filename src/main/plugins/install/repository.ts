@@ -90,7 +90,7 @@ export async function diffBetween(
   let bytes = 0
   // The repository says itself which files are no text, and with which programs they are shown. It could hide its code so.
   const options = ['--no-color', '--no-ext-diff', '--no-textconv', '--text', `-O${order}`]
-  await git(folder, ['-c', 'core.quotePath=false', 'diff', ...options, from, to], piece => {
+  await git(folder, ['diff', ...options, from, to], piece => {
     pieces.push(piece)
     bytes += piece.length
     // No character takes more bytes for each code unit.
