@@ -331,7 +331,7 @@ test('while a question is on screen, only its numbers are taken', () => {
   expect(contents().notice).toBeNull()
 
   chat.host.promptOptions = [1, 2, 3]
-  box.write(' 2 ')
+  box.write(' ２ ')
   box.submit()
   expect(chat.host.onPick).toHaveBeenCalledWith(2)
   expect(contents().text).toBe('')

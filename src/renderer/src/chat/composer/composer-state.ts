@@ -262,7 +262,8 @@ export class ComposerState {
   submit(): void {
     const { pendingPick, isAnswered, promptOptions, onPick, onConfirmPick, onAnswerFirst } = this.host()
     const { text } = this.get()
-    const [, digits] = /^\s*(\d{1,2})\s*$/.exec(text) ?? []
+    // Input methods for Japanese and Chinese write wider digits.
+    const [, digits] = /^\s*(\d{1,2})\s*$/.exec(text.normalize('NFKC')) ?? []
     if (pendingPick && isBlank(text)) onConfirmPick()
     else if (!promptOptions) void this.send()
     else if (isAnswered) {

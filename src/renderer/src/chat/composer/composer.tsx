@@ -358,8 +358,10 @@ function SessionComposer(props: ComposerProps) {
             aria-activedescendant={menu ? optionId(menuId, menu.selected) : undefined}
             enterKeyHint={touch && enterSends(preferences, touch) ? 'send' : undefined}
             onKeyDown={handleKey}
-            onCompositionEnd={() => {
+            onCompositionEnd={event => {
               state.compositionEndAt = Date.now()
+              // A word may have become shorter, of which no selection tells.
+              state.noteCaret(event.currentTarget.selectionStart)
             }}
             onChange={(event: ChangeEvent<HTMLTextAreaElement>) => {
               const { value, selectionStart } = event.target
