@@ -351,6 +351,7 @@ test('on macOS, the browser keeps neither its own keys nor what the system bring
       { key: 'Backspace', shiftKey: true },
       { key: ',' },
       { key: 'q' },
+      { key: '_', shiftKey: true },
     ]
     const systemKeys = [
       { key: 'h' },

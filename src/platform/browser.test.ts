@@ -42,7 +42,7 @@ test.each([
 })
 
 test.runIf(process.platform === 'linux')(
-  'a profile is told to fetch no dictionary, also one from before, and keeps one that is there',
+  'a profile is told to fetch no dictionary, also one from before, and to forget the browser’s zoom, and keeps what is there',
   async () => {
     const options = { ...playedBrowser(), headless: true }
     const file = join(options.profileFolder, 'Default/Preferences')
@@ -56,8 +56,9 @@ test.runIf(process.platform === 'linux')(
     }
     expect(await settingsAfterStart()).toEqual(offline)
 
-    const before = { net: offline.net, spellcheck: { dictionaries: ['en-US'] }, zoom: 1 }
-    writeFileSync(file, JSON.stringify(before))
+    const before = { net: offline.net, spellcheck: { dictionaries: ['en-US'] }, partition: { kept: 1 } }
+    const zoomed = { ...before, partition: { kept: 1, per_host_zoom_levels: { x: {} } } }
+    writeFileSync(file, JSON.stringify(zoomed))
     expect(await settingsAfterStart()).toEqual({ ...before, ...offline })
 
     mkdirSync(join(options.profileFolder, 'Dictionaries'))

@@ -147,7 +147,7 @@ export class Browser {
   }
 
   private static async launch(options: BrowserOptions): Promise<Browser> {
-    stayOffline(options.profileFolder)
+    changePreferences(options.profileFolder)
     const firstWindow = options.withWindow ? await FirstWindow.prepare() : null
     const opening = firstWindow ? `--app=${firstWindow.address}` : '--no-startup-window'
     const child = spawn(options.program, [...browserArguments(options), opening], {
@@ -234,19 +234,21 @@ export class Browser {
 /**
  * Pages could reach any server by a hint to connect ahead, and on Linux the first letters in a text field would fetch a dictionary.
  * No flag or policy stops either, only the browser's own settings do: 2 stands for never. A dictionary that is there stays in use.
+ * Nothing in a window undoes the browser's own zoom, so each start does.
  */
-function stayOffline(profileFolder: string): void {
+function changePreferences(profileFolder: string): void {
   const folder = join(profileFolder, 'Default')
   const file = join(folder, 'Preferences')
   const stored = readPreferences(file)
   const wouldFetch = process.platform === 'linux' && !hasDictionary(profileFolder)
-  const offline: Preferences = {
+  const changed: Preferences = {
     ...stored,
     net: { ...stored.net, network_prediction_options: 2 },
     // Without the second one, an older setting, the first is filled from the system's language.
     spellcheck: wouldFetch ? { ...stored.spellcheck, dictionaries: [], dictionary: '' } : stored.spellcheck,
+    partition: stored.partition && { ...stored.partition, per_host_zoom_levels: undefined },
   }
-  const text = JSON.stringify(offline)
+  const text = JSON.stringify(changed)
   if (text === JSON.stringify(stored)) return
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, text)
@@ -260,6 +262,7 @@ function hasDictionary(profileFolder: string): boolean {
 interface Preferences {
   net?: { network_prediction_options?: number }
   spellcheck?: { dictionaries?: string[]; dictionary?: string }
+  partition?: { per_host_zoom_levels?: unknown }
 }
 
 function readPreferences(file: string): Preferences {

@@ -2,7 +2,7 @@
 
 /** By themselves: help, search, reload, the caret, the whole screen and its tools. F10 shows our menu instead. */
 const ALONE = ['f1', 'f3', 'f5', 'f6', 'f7', 'f11', 'f12', 'browserrefresh']
-const WITH_PRIMARY = [...'rpfgsoujdhwtnlq[]+-=0', 'f4']
+const WITH_PRIMARY = [...'rpfgsoujdhwtnlq[]+-_=0', 'f4']
 /** Its developer tools, and the page that deletes what we keep in it. */
 const WITH_PRIMARY_AND_SHIFT = ['i', 'c', 'delete']
 
