@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { existsSync, readFileSync, realpathSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const PROJECT = fileURLToPath(new URL('..', import.meta.url))
@@ -8,13 +8,47 @@ export const PROJECT = fileURLToPath(new URL('..', import.meta.url))
 /** Ends a script with one sentence for the person instead of a stack trace. */
 export class Refusal extends Error {}
 
-/** Runs a program in the project folder on this terminal; answers its exit status. */
-export function run(command, args, options = {}) {
+/** Another Node.js's npm would install for that one, and a start by the icon may find none. */
+export const withOwnNpm = env => ({
+  ...env,
+  PATH: [dirname(process.execPath), env.PATH].filter(Boolean).join(delimiter),
+})
+
+/** Runs a program in the project folder on this terminal; answers its exit status. `hear` gets its complaints, too. */
+export function run(command, args, { hear, ...options } = {}) {
+  const stdio = hear ? ['inherit', 'inherit', 'pipe'] : 'inherit'
   return new Promise((resolve, reject) => {
-    const child = spawn(command, args, { cwd: PROJECT, stdio: 'inherit', ...options })
+    const child = spawn(command, args, { cwd: PROJECT, stdio, env: withOwnNpm(process.env), ...options })
+    if (hear) {
+      child.stderr.pipe(process.stderr)
+      child.stderr.on('data', hear)
+    }
     child.once('error', reject)
-    child.once('exit', (code, signal) => resolve(signal ? 1 : code))
+    child.once('close', (code, signal) => resolve(signal ? 1 : code))
   })
+}
+
+/** Whoever started Orvane by its icon. */
+const seesNoTerminal = () => !process.stderr.isTTY
+
+/** Ahead of the line that says most. */
+const CODES = 'code|syscall|errno|path|command failed'
+
+/** Answers why npm failed, or nothing. */
+export async function runNpm(...args) {
+  let complaints = ''
+  const hear = seesNoTerminal() && (chunk => (complaints += chunk))
+  if ((await run('npm', args, { hear })) === 0) return ''
+  return new RegExp(`(?<=^npm error )(?!${CODES}).+`, 'm').exec(complaints)?.[0] ?? 'npm says why above.'
+}
+
+/** Tells those on a Linux desktop who see no terminal. Elsewhere, there is no icon that runs these scripts. */
+export function notify(title, text, urgency = 'normal') {
+  if (!seesNoTerminal() || process.platform !== 'linux') return
+  const markup = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+  const words = ['--app-name', 'Orvane', '--urgency', urgency, '--', title, markup]
+  const program = spawn('notify-send', words, { stdio: 'ignore' })
+  program.once('error', error => console.error(`There is no notification of it: ${error.message}`))
 }
 
 /** Runs a script of an installed package with this Node.js. */

@@ -2,14 +2,17 @@ import { spawn } from 'node:child_process'
 import { constants } from 'node:os'
 import { join } from 'node:path'
 import { withoutNpm } from './own-environment.mjs'
-import { main, PROJECT } from './project.mjs'
+import { main, notify, PROJECT } from './project.mjs'
 import { setUp } from './set-up/index.mjs'
 
 /** What the terminal and npm each pass on for one Ctrl+C arrives within this time. */
 const SAME_SIGNAL_MS = 500
 
 await main(async () => {
-  await setUp()
+  await setUp().catch(error => {
+    notify('Orvane could not start', error.message, 'critical')
+    throw error
+  })
   // A process group of its own: one Ctrl+C asks the application to quit once, not once for every process above it.
   const app = spawn(process.execPath, [join(PROJECT, 'dist/main/index.js'), ...process.argv.slice(2)], {
     stdio: 'inherit',

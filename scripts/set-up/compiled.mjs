@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { PROJECT, Refusal, run } from '../project.mjs'
+import { PROJECT, Refusal, runNpm, withOwnNpm } from '../project.mjs'
 
 /** The packages that can't run without a file that is compiled for this system. */
 export const COMPILED = { 'better-sqlite3': 'better_sqlite3.node', 'node-pty': 'pty.node' }
@@ -13,13 +13,15 @@ export const isCompiled = name =>
   )
 
 export async function compile(name) {
-  if (execFileSync('npm', ['config', 'get', 'ignore-scripts'], { encoding: 'utf8' }).trim() === 'true') {
+  const options = { encoding: 'utf8', env: withOwnNpm(process.env) }
+  if (execFileSync('npm', ['config', 'get', 'ignore-scripts'], options).trim() === 'true') {
     throw new Refusal(
       `npm's setting ignore-scripts keeps packages from being compiled. Run this, then start again:
 npm rebuild --ignore-scripts=false ${Object.keys(COMPILED).join(' ')}`,
     )
   }
   console.log(`Compiling ${name}…`)
-  if ((await run('npm', ['rebuild', name])) === 0 && isCompiled(name)) return
-  throw new Refusal(`${name} could not be compiled; npm says why above.`)
+  const failure = await runNpm('rebuild', name)
+  if (!failure && isCompiled(name)) return
+  throw new Refusal(`${name} could not be compiled: ${failure || 'npm left that out.'}`)
 }

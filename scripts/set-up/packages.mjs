@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { PROJECT, Refusal, readJson, run } from '../project.mjs'
+import { notify, PROJECT, Refusal, readJson, run, runNpm } from '../project.mjs'
 import { COMPILED, compile, isCompiled } from './compiled.mjs'
 import { installDebianPackages } from './debian.mjs'
 import { prepareTerminals } from './terminals.mjs'
@@ -13,13 +13,15 @@ export async function ensurePackages() {
   if (!packagesAreCurrent()) {
     await ensureCompiler()
     console.log('Installing packages…')
-    if ((await run('npm', ['ci', '--no-audit', '--no-fund'])) !== 0) {
+    notify('Orvane is installing packages', 'Its window opens when that is done.')
+    const failure = await runNpm('ci', '--no-audit', '--no-fund')
+    if (failure) {
       if (process.platform === 'darwin' && (await run('xcode-select', ['-p'], { stdio: 'ignore' })) !== 0) {
         throw new Refusal(
           'Some packages are compiled on this machine: run xcode-select --install, then start again.',
         )
       }
-      throw new Refusal('The packages could not be installed; npm says why above.')
+      throw new Refusal(`The packages could not be installed: ${failure}`)
     }
   }
   noteCompiledFor(`${process.versions.modules} ${process.arch}`)

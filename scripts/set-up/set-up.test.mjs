@@ -2,8 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { PROJECT } from '../project.mjs'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { PROJECT, run } from '../project.mjs'
 import { stateOf } from './build.mjs'
 import { oneAtATime } from './one-at-a-time.mjs'
 import { fitsThisNode, holdsLockedPackages } from './packages.mjs'
@@ -62,6 +62,12 @@ test('starts of one working tree prepare it in turn, also after one that was kil
   const order = steps[2] === 'second begins' ? ['second', 'third'] : ['third', 'second']
   expect(steps).toEqual(['first', ...order].flatMap(name => [`${name} begins`, `${name} ends`]))
   rmSync(folder, { recursive: true })
+})
+
+test('a start that finds no Node.js in PATH, as by the icon, has its own', async () => {
+  vi.stubEnv('PATH', '')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await run('node', ['--eval', 'process.exit(7)'])).toBe(7)
 })
 
 test('the program that starts the shells on macOS may run', () => {
