@@ -20,7 +20,7 @@ function notificationsBy(script: string | null, scripts: string | null = null, e
     chmodSync(program, 0o700)
   }
   const onPress = vi.fn()
-  const send = vi.fn(async () => {})
+  const send = vi.fn(async () => ({ result: { value: false } }))
   const all = scripts ? [] : [{ hasCrashed: false, send }]
   const window = new EventEmitter()
   const on = (_: string, hear: (window: EventEmitter) => void) => hear(window)
@@ -66,6 +66,16 @@ test.each([
   ['finds no program', null, '', false, 1],
 ])('a notification that %s', async (_, script, words, isPressed, byBrowser) => {
   expect(await show(script)).toEqual({ words, isPressed, byBrowser })
+})
+
+test('one of the browser’s leads to what it is about when it is pressed', async () => {
+  const { notifications, onPress, send } = notificationsBy(null)
+  const lead = vi.fn()
+  await notifications.show({ title: 'Agent needs you', body: '', onPress: lead })
+  send.mockResolvedValueOnce({ result: { value: true } })
+  await notifications.show({ title: 'Agent needs you', body: '', onPress: lead })
+  await expect.poll(() => lead.mock.calls.length).toBe(1)
+  expect(onPress).toHaveBeenCalledTimes(1)
 })
 
 test('on GNOME, the window that comes to the front right after a notification shows what that was about', async () => {

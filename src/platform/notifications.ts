@@ -78,10 +78,8 @@ export class Notifications {
       this.endOldest(this.waiting.size - MOST_WAITING)
       try {
         const { stdout } = await shown
-        if (stdout.trim() === 'default') {
-          this.options.onPress()
-          onPress?.()
-        } else if (onPress && asked[0] === '--wait') this.whenInFront(onPress)
+        if (stdout.trim() === 'default') this.pressed(onPress)
+        else if (onPress && asked[0] === '--wait') this.whenInFront(onPress)
         return true
       } catch (error) {
         if (shown.child.killed) return true
@@ -91,6 +89,11 @@ export class Notifications {
       }
     }
     return false
+  }
+
+  private pressed(lead?: () => void): void {
+    this.options.onPress()
+    lead?.()
   }
 
   /** GNOME doesn't tell whether one was pressed or closed. */
@@ -114,16 +117,24 @@ export class Notifications {
   }
 
   /** Under the browser's name. */
-  private showByBrowser({ title, body }: DesktopNotification): void {
+  private showByBrowser({ title, body, onPress }: DesktopNotification): void {
     const window = this.windows.all().find(({ hasCrashed }) => !hasCrashed)
     const { scripts, name } = this.options
     // The name comes first: no word of an agent can then be taken for an option.
     if (!window && scripts) execFile(scripts, [...SHOW, name, title, body], error => error && report(error))
     if (!window) return
-    run(
-      window,
-      `new Notification(${JSON.stringify(title)}, { body: ${JSON.stringify(body)} }).onclick = () => window.focus()`,
-    )
+    const isPressed = `new Promise(resolve => {
+      const shown = new Notification(${JSON.stringify(title)}, { body: ${JSON.stringify(body)} })
+      shown.onclick = () => {
+        resolve(true)
+        shown.close()
+      }
+      shown.onclose = () => resolve(false)
+    })`
+    window
+      .send('Runtime.evaluate', { expression: isPressed, awaitPromise: true, returnByValue: true })
+      .then(({ result }) => result.value === true && this.pressed(onPress))
+      .catch(report)
   }
 
   /**

@@ -62,7 +62,7 @@ export function composeStatus(services: StatusNeeds): Status {
   )
   hooks.bridge.on('agent-event', event => resolver.applyEvent(event))
   resolver.on('status', update => {
-    if (update.awaitingInput) notify(services, update)
+    if (update.awaitingInput && !unseenDone.isLookedAt(update.terminalId)) notify(services, update)
   })
 
   const programsInFront = new ProgramsInFront({
@@ -202,6 +202,9 @@ function terminalEntries(store: Services['store']): TerminalEntry[] {
   )
 }
 
+/** The tools of Claude Code that ask the person something, and do nothing else. */
+const OWN_QUESTIONS = ['AskUserQuestion', 'ExitPlanMode']
+
 /** Tells the person that an agent needs them, unless they want to hear of nothing. */
 function notify(
   { desktop, store, messages }: Pick<Services, 'desktop' | 'store' | 'messages'>,
@@ -210,7 +213,10 @@ function notify(
   if (!desktop.notifications.isSupported || storedSettings(store).notifications?.enabled === false) return
   const folder = basename(terminalEntries(store).find(entry => entry.terminalId === terminalId)?.cwd ?? '')
   const place = folder && ` in ${folder}`
-  const body = detail ? `Waiting for approval: ${detail}` : `An agent is waiting for your input${place}`
+  const body =
+    detail && !OWN_QUESTIONS.includes(detail)
+      ? `Waiting for approval: ${detail}`
+      : `An agent is waiting for your input${place}`
   const onPress = () => {
     const workspaceId = storedEntry(store, terminalId)?.workspace.id
     if (workspaceId === undefined) return
