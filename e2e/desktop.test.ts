@@ -252,9 +252,12 @@ test('on macOS, the dock brings a closed window back and quits Orvane, and the p
   await app.until(async () => (await app.pages()).length === 1, 'another window')
   expect(await opened()).toHaveLength(1)
 
+  await app.page()
   await browser.close()
   const asked = async () => (await app.tell({ do: 'dialogs' })).dialogs
   await app.until(async () => (await asked())[0]?.title === 'Quit Orvane', 'the question about its terminal')
+  await app.tell({ do: 'answer', button: 'Cancel' })
+  await app.until(async () => (await app.pages()).length === 1, 'the window that was quit with the browser')
   await app.dispose()
 })
 

@@ -48,7 +48,6 @@ beforeEach(() => {
     windows: () => [{ show: step('show'), hide: step('hide'), focus: step('focus') }],
     hasMainWindow: () => true,
     createWindow: step('create'),
-    staysInDock: false,
   }
 })
 

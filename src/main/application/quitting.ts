@@ -30,8 +30,6 @@ export interface QuittingDependencies {
   windows(): { show(): Promise<void>; hide(): Promise<void>; focus(): Promise<void> }[]
   hasMainWindow(): boolean
   createWindow(): Promise<unknown>
-  /** Elsewhere than in a dock, an application that shows no window cannot be reached. */
-  staysInDock: boolean
 }
 
 /** Decides what becomes of running terminals when the application is to quit, and keeps it in the background. */
@@ -145,7 +143,7 @@ export class Quitting {
     this.deps.goOn()
     if (answer === 0) await this.enterBackgroundMode()
     // The person closed the last window and thought better of it.
-    else if (!this.deps.staysInDock && this.deps.windows().length === 0) await this.deps.createWindow()
+    else if (this.deps.windows().length === 0) await this.deps.createWindow()
   }
 
   private createTray(): void {

@@ -67,7 +67,6 @@ export function composeWindows({
     windows: () => desktop.windows.all(),
     hasMainWindow: () => application.mainWindow !== null,
     createWindow: () => application.createWindow(),
-    staysInDock: app.isMac,
   })
 
   const start = () => {
