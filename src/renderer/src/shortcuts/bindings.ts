@@ -112,13 +112,15 @@ const SHORTCUTS = {
   },
   nextSplitPane: {
     group: 'splitView',
-    chord: 'mod `',
+    chord: 'mod alt ArrowDown',
+    besidePrograms: 'mod `',
     label: 'Next Split Pane',
     description: 'Focus next pane in split view',
   },
   prevSplitPane: {
     group: 'splitView',
-    chord: 'mod shift `',
+    chord: 'mod alt ArrowUp',
+    besidePrograms: 'mod shift `',
     label: 'Previous Split Pane',
     description: 'Focus previous pane in split view',
   },
@@ -372,6 +374,9 @@ function besidePrograms(action: ShortcutAction): ShortcutBinding {
 export const belongsToPrograms = ({ modifiers, code }: ShortcutBinding) =>
   modifiers.join() === 'mod' && /^[a-z[\]]$/i.test(code)
 
+/** macOS goes to the application's next window with these. They were defaults once, and "Reset all" stored them. */
+const isKeptByMac = ({ modifiers, code }: ShortcutBinding) => code === '`' && modifiers.includes('mod')
+
 /** Lays the person's bindings over the defaults. A default gives way to any binding that holds its chord. */
 export function effectiveShortcuts(
   overrides: Readonly<Record<string, ShortcutBinding>> | null | undefined,
@@ -380,7 +385,9 @@ export function effectiveShortcuts(
   const defaults = platformShortcuts(mac)
   // Settings that were brought along from macOS may name every action. They don't take the programs' keys here.
   const isForeign = (action: ShortcutAction, binding: ShortcutBinding) =>
-    defaults[action] !== DEFAULT_SHORTCUTS[action] && isSameChord(binding, DEFAULT_SHORTCUTS[action])
+    mac
+      ? isKeptByMac(binding)
+      : defaults[action] !== DEFAULT_SHORTCUTS[action] && isSameChord(binding, DEFAULT_SHORTCUTS[action])
   const own = Object.fromEntries(
     Object.entries(overrides ?? {}).filter(
       ([action, binding]) => !binding.code || !isForeign(action as ShortcutAction, binding),

@@ -27,6 +27,8 @@ test('no two actions share a chord, and every one carries the primary modifier',
 
 test('a default gives way to whatever the person bound to its chord', () => {
   expect(effectiveShortcuts(null, true)).toEqual(DEFAULT_SHORTCUTS)
+  // macOS keeps this one for itself.
+  expect(effectiveShortcuts({ nextSplitPane: bound('`', 'mod') }, true)).toEqual(DEFAULT_SHORTCUTS)
   const own = { toggleMemo: bound('B', 'mod'), gone: bound('n', 'alt', 'mod'), closeTab: UNBOUND }
   const table = effectiveShortcuts(own, true)
   expect(table).toMatchObject({ ...own, toggleSidebar: UNBOUND, memoNewPage: UNBOUND })
