@@ -3,9 +3,6 @@ import type { TerminalSession } from '../../../shared/records/workspaces'
 import { type ProcessRow, readAgentProcesses } from '../../agent-programs/processes/process-table'
 import { askFolders } from '../../disk/answering'
 
-/** A machine with many processes, each with long arguments, prints this much. */
-const PROCESS_TABLE_BYTES = 16 * 1024 * 1024
-
 export interface SessionSyncDependencies {
   /** The sessions as they are stored now, by id. */
   storedLinks(): ReadonlyMap<string, Pick<TerminalSession, 'cliSessionId'>>
@@ -76,7 +73,7 @@ export abstract class SessionSync {
   protected abstract poll(now: number, isThorough: boolean): Promise<void>
 
   protected async processes(): Promise<readonly ProcessRow[]> {
-    const { processes = () => readAgentProcesses(PROCESS_TABLE_BYTES) } = this.terminals
+    const { processes = readAgentProcesses } = this.terminals
     return (await processes()) ?? []
   }
 

@@ -3,7 +3,8 @@ import { runProgram } from '../../login-shell/run-command'
 import { isLinuxZombie, readLinuxProcesses } from './linux-processes'
 
 const INSPECTION_TIMEOUT_MS = 2000
-const INSPECTION_OUTPUT_BYTES = 2 * 1024 * 1024
+/** A machine with many processes, each with long arguments, prints this much. */
+const INSPECTION_OUTPUT_BYTES = 16 * 1024 * 1024
 
 /** One line of the process table. */
 export interface AgentProcessRow {
@@ -24,16 +25,14 @@ export interface AgentProcessRow {
 export type ProcessRow = Pick<AgentProcessRow, 'pid' | 'ppid' | 'startedAt' | 'argv'>
 
 /** The whole process table, or null when it cannot be read. */
-export async function readAgentProcesses(
-  outputBytes = INSPECTION_OUTPUT_BYTES,
-): Promise<AgentProcessRow[] | null> {
+export async function readAgentProcesses(): Promise<AgentProcessRow[] | null> {
   try {
     if (process.platform === 'linux') return await readLinuxProcesses()
     // "ww": an inherited COLUMNS would otherwise cut the arguments short.
     const { stdout } = await runProgram('/bin/ps', ['-axwwo', 'pid=,ppid=,pgid=,tpgid=,lstart=,args='], {
       env: psEnvironment(process.env),
       timeoutMs: INSPECTION_TIMEOUT_MS,
-      maxOutputBytes: outputBytes,
+      maxOutputBytes: INSPECTION_OUTPUT_BYTES,
     })
     return parseAgentProcesses(stdout)
   } catch {
