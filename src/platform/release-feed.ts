@@ -34,6 +34,10 @@ export function parseRelease(document: unknown): Release {
   return { version, archives }
 }
 
+/** A feed may have gone back to an older release. Nobody is led there. */
+export const isNewer = (version: string, running: string) =>
+  version.localeCompare(running, undefined, { numeric: true }) > 0
+
 /** The signature covers version and system too, so that no old or foreign build can pass for a new one. */
 function signedText(version: string, system: string, sha256: string): Buffer {
   return Buffer.from(`orvane ${version} ${system} ${sha256}`)

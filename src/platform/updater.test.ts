@@ -229,11 +229,11 @@ test('without a connection, a download says so', async () => {
   )
 })
 
-test('the running version is no update', async () => {
-  publish('1')
+test.each(['1', '0.9'])('version %s is no update of the running one', async version => {
+  publish(version)
   const { updater, heard } = startUpdater()
-  expect((await updater.checkForUpdates()).version).toBe('1')
-  expect(heard).toEqual(['checking', 'not-available 1'])
+  expect((await updater.checkForUpdates()).version).toBe(version)
+  expect(heard).toEqual(['checking', `not-available ${version}`])
   await expect(updater.downloadUpdate()).rejects.toThrow('no update')
 })
 

@@ -7,7 +7,7 @@ import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { finishReplacement, replaceInstallation } from './installation'
 import { isRunning } from './is-running'
-import { isSigned, parseRelease, type Release } from './release-feed'
+import { isNewer, isSigned, parseRelease, type Release } from './release-feed'
 import { updateFailure } from './update-failure'
 
 export interface UpdaterOptions {
@@ -73,7 +73,7 @@ export class Updater extends EventEmitter<UpdaterEvents> {
       const answer = await fetch(feedAddress, { signal: AbortSignal.timeout(CHECK_TIMEOUT_MS) })
       if (!answer.ok) throw new Error(`The release feed answered ${answer.status}`)
       const release = parseRelease(JSON.parse(await readFeed(answer)))
-      const isNew = release.version !== this.options.version
+      const isNew = isNewer(release.version, this.options.version)
       this.found = isNew ? { release, feedAddress } : undefined
       this.emit(isNew ? 'available' : 'not-available', release.version)
       return release

@@ -49,6 +49,7 @@ test('without a feed a check says so, and is no error for the log', async () => 
 test.each([
   ['1.1.0', { success: true, version: '1.1.0', hasUpdate: true }],
   ['1.0.0', { success: true, version: '1.0.0', hasUpdate: false }],
+  ['0.10.0', { success: true, version: '1.0.0', hasUpdate: false }],
 ])('a feed that names %s', async (version, answer) => {
   updater.checkForUpdates = async () => ({ version })
   expect(await updatesOf().check()).toEqual(answer)

@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events'
 import type { Broadcast } from '../../bridge/types'
+import { isNewer } from '../../platform/release-feed'
 import type { Outcome } from '../../shared/records/results'
 import type { UpdateCheck, UpdateStatus } from '../../shared/updates'
 
@@ -76,7 +77,7 @@ export class Updates {
       const update = await updater.checkForUpdates()
       console.log('Latest version:', update.version)
       console.log('Update info:', JSON.stringify(update, null, 2))
-      const hasUpdate = !!update.version && update.version !== version
+      const hasUpdate = isNewer(update.version, version)
       return { success: true, version: hasUpdate ? update.version : version, hasUpdate }
     } catch (error) {
       console.error('Update check error:', error)
