@@ -3,7 +3,8 @@ import { rmSync } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { PROJECT, Refusal } from '../project.mjs'
+import { ownFolder } from '../../src/platform/own-folder.js'
+import { PROJECT } from '../project.mjs'
 
 /** When nothing has changed, a turn ends sooner. */
 const SILENT_MS = 1000
@@ -15,7 +16,7 @@ const BUSY = 'Another start is installing or building Orvane. This one waits for
  */
 export async function oneAtATime(work, folder = PROJECT) {
   const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
-  const socket = join(tmpdir(), `orvane-set-up-${name}.sock`)
+  const socket = join(ownFolder(join(tmpdir(), `orvane-${process.getuid?.()}`)), `set-up-${name}.sock`)
   for (;;) {
     const turn = await take(socket)
     if (turn) {
@@ -49,13 +50,11 @@ function take(socket) {
 
 /** Waits for the end of the other one's turn. */
 function endOfTurn(socket) {
-  return new Promise((resolve, reject) => {
+  return new Promise(resolve => {
     const connection = createConnection(socket)
     let how = 'ended'
     connection.on('error', error => {
       if (error.code === 'ECONNREFUSED') how = 'left behind'
-      if (error.code === 'EACCES')
-        reject(new Refusal(`Another user sets Orvane up here, or was stopped at it: see ${socket}`))
     })
     connection.once('close', () => resolve(how))
     connection.resume()

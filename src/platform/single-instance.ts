@@ -8,6 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { CannotStart, systemReason } from './cannot-start'
 import { keepTemporary } from './kept-temporary'
 import { holdFolder, refuseBesideAnother } from './one-computer'
+import { isOwnFolder } from './own-folder'
 import { type Screen, screenIn } from './screen'
 
 /** Systems cut a socket's path off at some hundred bytes. */
@@ -66,9 +67,12 @@ function removeLeftover(path: string): void {
   try {
     rmSync(path, { force: true })
   } catch {
-    throw new CannotStart(`Orvane needs the place of ${path}: remove what lies there.`)
+    throw isTaken(path)
   }
 }
+
+const isTaken = (path: string) =>
+  new CannotStart(`Orvane needs the place of ${path}: remove what lies there.`)
 
 /** Another start may have found the same leftover, and have removed our socket in its place. */
 async function staysInPlace(path: string): Promise<boolean> {
@@ -81,7 +85,9 @@ async function staysInPlace(path: string): Promise<boolean> {
 function socketPath(folder: string): string {
   const path = join(folder, 'instance.sock')
   if (Buffer.byteLength(path) <= MAX_SOCKET_PATH) return path
-  return join(tmpdir(), `orvane-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}.sock`)
+  const shared = join(tmpdir(), `orvane-${process.getuid?.()}`)
+  if (!isOwnFolder(shared)) throw isTaken(shared)
+  return join(shared, `${createHash('sha256').update(folder).digest('hex').slice(0, 16)}.sock`)
 }
 
 function tellRunning(path: string): Promise<RunningBuild | 'has ended' | 'nobody'> {

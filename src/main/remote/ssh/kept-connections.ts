@@ -1,4 +1,5 @@
-import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { existsSync } from 'node:fs'
+import { ownFolder } from '../../../platform/own-folder'
 import { runWithLimits } from '../../programs/limited-run'
 import { scriptArguments } from './host-script'
 
@@ -91,19 +92,4 @@ export class KeptConnections {
       this.folder = ownFolder(`/tmp/orvane-ssh-${process.getuid?.()}`)
     return `${this.folder}/%C`
   }
-}
-
-/**
- * A folder that nobody else can enter: whoever could would answer in the host's place. Sockets' paths must be short, so it
- * lies in a folder that everybody shares, and somebody else may have made it first.
- */
-export function ownFolder(path: string): string {
-  try {
-    mkdirSync(path, { mode: 0o700 })
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-  }
-  const status = lstatSync(path)
-  const isOurs = status.isDirectory() && status.uid === process.getuid?.() && (status.mode & 0o077) === 0
-  return isOurs ? path : mkdtempSync(`${path}-`)
 }

@@ -2,10 +2,10 @@ import { chmodSync, mkdtempSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { ownFolder } from './kept-connections'
+import { ownFolder } from './own-folder'
 
 test('a folder for sockets that others can enter, or have made, is not used', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'kept-connections-'))
+  const folder = mkdtempSync(join(tmpdir(), 'own-folder-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const mine = join(folder, 'mine')
   expect([ownFolder(mine), ownFolder(mine)]).toEqual([mine, mine])
