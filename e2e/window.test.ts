@@ -44,6 +44,9 @@ async function typeIntoShell(name: string): Promise<number> {
   return Number(readFileSync(file, 'utf8'))
 }
 
+const hasKeyboard = (page: Page, id: string) =>
+  page.waitForFunction(id => document.activeElement?.closest(`[data-session-id="${id}"]`), {}, id)
+
 const click = (text: string) => page.locator(`button ::-p-text(${text})`).click()
 
 test('sessions are opened, switched and ended without leaving the keyboard, also after a restart', async () => {
@@ -191,17 +194,68 @@ test('on a row or a tab, the keys that its menu names are about its own session'
   expect(await typeIntoShell('still')).toBe(secondShell)
 })
 
-test('what somebody writes where an agent closes the session goes to nobody else', async () => {
+/** Answers how agents ask for something. */
+async function startControlApi() {
   const { url, discoveryPath } = await page.evaluate(() =>
     api.setControlApi({ enabled: true, port: 0, aiFolderName: 'AI' }),
   )
   const { token } = JSON.parse(readFileSync(discoveryPath!, 'utf8'))
-  const close = async (id: string) => {
-    const headers = { Authorization: `Bearer ${token}` }
-    expect(await fetch(`${url}/v1/sessions/${id}`, { method: 'DELETE', headers })).toMatchObject({ ok: true })
+  const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+  return (method: string, path: string, body?: object) =>
+    fetch(url + path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
+}
+
+test('who writes in the grid window is left there, and goes on in the same session afterwards', async () => {
+  const ask = await startControlApi()
+  await click('Open Terminal')
+  const first = (await shown())!
+  await typeIntoShell('first')
+  const second = await openBeside(first)
+  await typeIntoShell('second')
+  await page.locator(`[data-session-tab="${first}"]`).click({ button: 'right' })
+  await click('Open Side by Side')
+  await page.waitForSelector('header[data-active="false"]')
+  const openGrid = async () => {
+    const buttons = await page.$$('[title="Open in Grid Window"]')
+    await buttons[1]!.click()
+    await app.until(async () => (await app.pages()).length === 2, 'the grid window')
+    const grid = (await app.pages()).find(page => page.url().includes('mode=fullscreen'))!
+    await hasKeyboard(grid, first)
+    return grid
   }
-  const hasKeyboard = (page: Page, id: string) =>
-    page.waitForFunction(id => document.activeElement?.closest(`[data-session-id="${id}"]`), {}, id)
+  const closeGrid = async (grid: Page) => {
+    await grid.close()
+    await page.waitForFunction(() => !document.body.textContent.includes('Viewing in Grid Window'))
+  }
+
+  const grid = await openGrid()
+  const mark = join(folder, 'mark')
+  await grid.keyboard.type('echo ')
+  expect(await ask('POST', '/v1/sessions', { path: folder, focus: true })).toMatchObject({ ok: true })
+  await page.waitForSelector('::-p-text(An agent has something to show)')
+  await grid.keyboard.type(`> ${mark}\n`)
+  await app.until(() => existsSync(mark), 'the whole line')
+  await pressShortcut(grid, 'nextSplitPane')
+  await hasKeyboard(grid, second)
+  await closeGrid(grid)
+  await hasKeyboard(page, second)
+
+  // Where the main window shows it no more, nobody gets the keyboard.
+  const again = await openGrid()
+  const remove = await page.$$('[title="Remove from split"]')
+  await remove[1]!.click()
+  await page.waitForFunction(() => !document.querySelector('header[data-active]'))
+  await closeGrid(again)
+  // As long as anything may still hand it on.
+  await new Promise(resolve => setTimeout(resolve, 1000))
+  expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true)
+})
+
+test('what somebody writes where an agent closes the session goes to nobody else', async () => {
+  const ask = await startControlApi()
+  const close = async (id: string) => {
+    expect(await ask('DELETE', `/v1/sessions/${id}`)).toMatchObject({ ok: true })
+  }
   /** Writes a line into a session that is closed in the middle of it. Any other shell would make the file. */
   const writeWhileClosed = async (page: Page, id: string, name: string) => {
     await hasKeyboard(page, id)

@@ -184,7 +184,7 @@ export const CONTRACT = {
   agentCliStatus: request<[], AgentCliStatuses>(),
 
   // Windows, zoom and updates
-  openFullscreenTerminal: request<[sessionIds: string[]], boolean>(),
+  openFullscreenTerminal: request<[sessionIds: string[], keyboardIn?: string], boolean>(),
   syncGridSessions: request<[sessionIds: string[]], boolean>(),
   onGridSessionsUpdated: subscription<[], [sessionIds: string[]]>(),
   onGridViewStateChanged: subscription<[], [open: boolean, sessionIds: string[]]>(),

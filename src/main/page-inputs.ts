@@ -72,7 +72,7 @@ const INPUTS = {
   validateEditorPath: args(path, maybe(path)),
 
   // Windows
-  openFullscreenTerminal: args(ids),
+  openFullscreenTerminal: args(ids, maybe(id)),
   syncGridSessions: args(ids),
 
   // Terminals

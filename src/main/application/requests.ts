@@ -16,9 +16,9 @@ export function registerApplicationRequests(
   requests.handle('getAppVersion', () => version)
   // Would move a window's own buttons out of the way. Here they stand in a frame that belongs to the browser or the desktop.
   requests.listen('setHeaderCompact', () => {})
-  requests.handle('openFullscreenTerminal', async (_, sessionIds) => {
+  requests.handle('openFullscreenTerminal', async (_, sessionIds, keyboardIn) => {
     if (sessionIds.length === 0) return false
-    await windows.createFullscreenTerminalWindow(sessionIds)
+    await windows.createFullscreenTerminalWindow(sessionIds, keyboardIn)
     return true
   })
   requests.handle('syncGridSessions', (_, sessionIds) => windows.syncGridSessions(sessionIds))

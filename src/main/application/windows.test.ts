@@ -144,10 +144,10 @@ test('there is one grid window; the main window knows what it shows', async () =
   expect(windows.syncGridSessions(['a'])).toBe(false)
   await windows.createWindow()
   await windows.createFullscreenTerminalWindow(['a'])
-  await windows.createFullscreenTerminalWindow(['b', 'c'])
+  await windows.createFullscreenTerminalWindow(['b', 'c'], 'c')
   const [main, first, second] = opened
   expect([first!.isDestroyed, second!.isDestroyed]).toEqual([true, false])
-  expect(second!.page).toBe('/index.html?mode=fullscreen&sessions=b%2Cc')
+  expect(second!.page).toBe('/index.html?mode=fullscreen&sessions=b%2Cc&keyboard=c')
   second!.emit('ready')
   expect(windows.syncGridSessions(['c'])).toBe(true)
   second!.close()

@@ -60,8 +60,9 @@ export class ApplicationWindows {
     return window
   }
 
-  async createFullscreenTerminalWindow(sessionIds: string[]): Promise<void> {
-    const page = `/index.html?${new URLSearchParams({ mode: 'fullscreen', sessions: sessionIds.join(',') })}`
+  async createFullscreenTerminalWindow(sessionIds: string[], keyboardIn = sessionIds[0]!): Promise<void> {
+    const query = { mode: 'fullscreen', sessions: sessionIds.join(','), keyboard: keyboardIn }
+    const page = `/index.html?${new URLSearchParams(query)}`
     const { gridPlace } = this.deps
     const window = await this.deps.layer().open(page, gridPlace.read())
     window.on('placed', bounds => gridPlace.keep(bounds))

@@ -27,6 +27,7 @@ import { dialogInFront, isCovered } from '../ui/layers/keyboard'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { showToast } from '../ui/notices/toast'
 import { isMainAppWindow, openedFor } from './window-mode'
+import { followWriting, goOnFromGrid, isWriting } from './writing'
 import { handleZoomKey } from './zoom-keys'
 
 /** Keeps the model in step with what the main process and other surfaces change. */
@@ -52,10 +53,12 @@ export function followPushedEvents(): void {
   api.onSessionRestoreBlocked(({ sessionId, message }) => showHandoffNotice(sessionId, message))
   api.onTerminalZoom(handleZoomKey)
 
+  followWriting()
   if (isMainAppWindow) {
-    window.addEventListener('keydown', noteWriting, true)
-    window.addEventListener('click', endWriting, true)
-    api.onGridViewStateChanged((isOpen, ids) => changeModel({ gridViewSessionIds: isOpen ? ids : [] }))
+    api.onGridViewStateChanged((isOpen, ids) => {
+      if (!isOpen) goOnFromGrid()
+      changeModel({ gridViewSessionIds: isOpen ? ids : [] })
+    })
     api.onPluginFrameCloseKey(closePluginFrame)
     api.onLoopShowPage(revealLoop)
   } else {
@@ -102,20 +105,6 @@ function whatCloses(sessionId: string): string | undefined {
   return isShown ? findSession(model.workspaces, sessionId)?.session.name : undefined
 }
 
-/** A person who writes may pause for so long within a sentence. */
-const WRITING_PAUSE_MS = 5000
-let lastWroteAt = Number.NEGATIVE_INFINITY
-
-function noteWriting({ key, ctrlKey, metaKey }: KeyboardEvent): void {
-  if ((key.length === 1 || key === 'Process') && !ctrlKey && !metaKey) lastWroteAt = performance.now()
-}
-
-/** Whoever presses a button, also by keyboard, has stopped writing and wants what it does. */
-function endWriting({ target }: MouseEvent): void {
-  const isButton = target instanceof Element && target.closest('button, a, [role="button"]') !== null
-  if (isButton) lastWroteAt = Number.NEGATIVE_INFINITY
-}
-
 /** Who is writing, or has something open over the window, goes on, and turns to the session when they want to. */
 function offerToShow({ workspaceId, sessionId }: ControlApiSessionEvent & { sessionId: string }): void {
   const name = findSession(readModel().workspaces, sessionId)?.session.name
@@ -131,7 +120,7 @@ function showForControlApi(event: ControlApiSessionEvent): void {
   const isShown = event.type === 'focus' || (event.type === 'opened' && event.session && event.focus)
   if (!isShown) return
   const isAskedFor = event.type === 'focus' && (event.isAskedFor || event.terminal !== undefined)
-  const hasInHand = isCovered() || dialogInFront() || performance.now() - lastWroteAt < WRITING_PAUSE_MS
+  const hasInHand = isCovered() || dialogInFront() || isWriting()
   if (hasInHand && !isAskedFor) offerToShow(event)
   else bringOnScreen(event)
 }

@@ -5,3 +5,6 @@ export const isMainAppWindow = query.get('mode') !== 'fullscreen'
 
 /** The sessions that the grid window was opened for. */
 export const openedFor = (query.get('sessions') ?? '').split(',').filter(Boolean)
+
+/** The one of them that the person was in. */
+export const keyboardAtFirst = query.get('keyboard')

@@ -9,6 +9,7 @@ import { Tooltips } from '../../ui/layers/tooltips'
 import { Toasts } from '../../ui/notices/toast'
 import { EmptyPlace } from '../../ui/places'
 import { SplitTerminalHeader } from '../split/split-terminal-header'
+import { keyboardAtFirst } from '../window-mode'
 import styles from './fullscreen-terminal-view.module.css'
 
 /** A second window that shows the main window's split on another screen. */
@@ -22,7 +23,7 @@ export function FullscreenTerminalView() {
   }, [])
   // A terminal that is there from the beginning doesn't ask for the keyboard.
   const takeKeyboard = useEffectEvent(() => {
-    if (ids[0] && keyboardIsLost()) focusSessionInput(ids[0])
+    if (keyboardAtFirst && keyboardIsLost()) focusSessionInput(keyboardAtFirst)
   })
   useEffect(() => {
     if (isLoaded) takeKeyboard()

@@ -29,7 +29,7 @@ export function SplitGrid({ wide }: { wide: boolean }) {
                 isActive={index === activeIndex}
                 wide={wide}
                 onRemove={() => removeFromSplit([id])}
-                onOpenFullscreen={() => window.api.openFullscreenTerminal(sessionPaneIds(ids))}
+                onOpenFullscreen={() => window.api.openFullscreenTerminal(sessionPaneIds(ids), id)}
                 onOpenSearch={openFileSearch}
                 onOpenGit={openSourceControl}
                 hasSettings
