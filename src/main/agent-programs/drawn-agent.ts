@@ -1,11 +1,10 @@
 import type { AgentKind } from '../../shared/agents'
 import { AGENT_PROGRAMS } from './programs'
-import { lowestRules } from './screen/input-box'
+import { lowestRules, opencodeComposerEnd } from './screen/input-box'
 import { readRuledBox } from './screen/ruled-box'
 import { readScreenStatus } from './screen/screen-status'
 import type { TerminalScreen } from './screen/terminal-screen'
 
-const PANEL_END = /^\s*╹▀{8,}/
 const COMPOSER = /^›/
 const RULED_PROMPT = /^\s*([❯>])/
 /** How the prompts of shells and interpreters end. A number may stand before a percent sign in any status row. */
@@ -22,7 +21,7 @@ export function drawnAgent(screen: TerminalScreen, known: AgentKind | null): Age
   if (screen.cursorRow() > bottom && SHELL_PROMPT.test(screen.textBeforeCursor())) return null
 
   const asks = readScreenStatus(rows).question !== null
-  const panel = rows.findLastIndex(row => PANEL_END.test(row))
+  const panel = opencodeComposerEnd(rows)
   const composer = rows.findLastIndex(row => COMPOSER.test(row))
   // What stands higher belongs to the conversation.
   const lowest = Math.max(bottom, panel, composer)

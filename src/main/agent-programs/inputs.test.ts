@@ -95,6 +95,17 @@ describe("OpenCode's composer", () => {
     ],
     ['the hint in a colour of its own', composer(grey(HINT), STATUS), holds('', 0)],
     ["the hint's words typed by a person", composer(HINT, STATUS), holds(HINT, 1)],
+    [
+      'a theme without a background, under a list and beside another column',
+      lines('  ┃ /home    Go home   ┃', panel('/ho                 ', '', `${STATUS}          ~/shop`)),
+      holds('/ho', 1),
+    ],
+    [
+      'a theme without a background, beside a folder of two lines',
+      panel('', 'go', '                    ~/a/long/', `${STATUS}       name`),
+      holds('go', 1),
+    ],
+    ['an own answer in such a theme', panel('Which one?', '', 'Blue · green', ''), null],
     ['a theme that draws all text alike', composer(HINT, 'Build · GPT-5'), holds('', 0)],
   ])('%s', async (_case, text, reading) => {
     expect(readOpencodeInput(await terminalScreen(text))).toEqual(reading)

@@ -8,6 +8,8 @@ const OPENCODE_EMPTY_HINT = /^Ask anything(?:\.\.\.|…) ".*"$/
 const PANEL_EDGE = '┃'
 /** Names the composer's mode in place of agent and model: what is sent then is run. */
 const SHELL_STATUS = /^\s*Shell\s*$/
+/** Up to the column that stands beside the conversation. */
+const BESIDE_STATUS = /^\s*┃\s*\S.*?\s{3,}(?=\S)/
 /** A longer line would take seconds as keys. */
 const LONGEST_TYPED = 200
 /** Typed, accents and the like move to the end of the text (seen in 1.19.5). */
@@ -96,18 +98,35 @@ export function opencodeKeysBeforeEnter(screen: TerminalScreen): readonly string
   return marked === typed || marked === ALIASES[typed] ? [] : [' ']
 }
 
-/** The composer is a panel that a half-block row closes; notices and questions stand in panels without that row. */
+/**
+ * The composer is a panel that a half-block row closes; notices and questions stand in panels without that row. In a theme
+ * without a background, its status tells.
+ */
 function findComposer(lines: readonly ScreenLine[]): Composer | null {
-  const bottom = opencodeComposerEnd(lines.map(line => line.text()))
-  if (bottom < 0) return null
-  const end = lines[bottom]!.text()
-  const [edge, right] = [end.indexOf('╹'), end.lastIndexOf('▀') + 1]
+  const end = opencodeComposerEnd(lines.map(line => line.text()))
+  if (end < 0) return null
+  const isClosed = lines[end]!.text().includes('╹')
+  const bottom = isClosed ? end : end + 1
+  const [edge, right] = isClosed ? closedEdges(lines[end]!.text()) : openEdges(lines, end)
   const hasEdge = (row: number, column: number) => lines[row]?.text(column, column + 1) === PANEL_EDGE
   let top = bottom
   while (hasEdge(top - 1, edge) && !hasEdge(top - 1, right - 1)) top--
   let listTop = top
   while (hasEdge(listTop - 1, edge) && hasEdge(listTop - 1, right - 1)) listTop--
   return top === bottom ? null : { top, listTop, bottom, left: edge + 1, right }
+}
+
+const closedEdges = (end: string) => [end.indexOf('╹'), end.lastIndexOf('▀') + 1] as const
+
+/** The list above the composer has an edge on its right, too. Otherwise, what stands beside the status tells. */
+function openEdges(lines: readonly ScreenLine[], statusRow: number): readonly [number, number] {
+  const status = lines[statusRow]!.text()
+  const edge = status.indexOf(PANEL_EDGE)
+  for (let row = statusRow; lines[row]?.text(edge, edge + 1) === PANEL_EDGE; row--) {
+    const right = lines[row]!.text().lastIndexOf(PANEL_EDGE)
+    if (right > edge) return [edge, right + 1]
+  }
+  return [edge, BESIDE_STATUS.exec(status)?.[0].length ?? status.length]
 }
 
 /**

@@ -32,6 +32,10 @@ const CODEX_COMPOSER = /^›(?!\s*\d+\.\s)/
 const CODEX_GLYPH = /^\s*›/
 /** In a wide terminal, a column beside the conversation may go on in the same row. */
 const OPENCODE_COMPOSER_END = /^\s*╹▀{8,}(?:\s|$)/
+/** Its status, which names agent and model, or says that commands are run. */
+const OPENCODE_STATUS = /^\s*┃ {2}(?:\S.* · \S|Shell(?:\s{3}|$))/
+const OPENCODE_PANEL = /^\s*┃/
+const OPENCODE_EMPTY_ROW = /^\s*┃(?:\s{3}|$)/
 
 /** The line above and below Claude Code's input box. Lines that are set in belong to the person's own status line. */
 export function isInputBoxRule(row: string): boolean {
@@ -118,8 +122,14 @@ export function codexComposerEnd(rows: readonly string[]): number {
   return next < 0 ? start : next
 }
 
-export const opencodeComposerEnd = (rows: readonly string[]): number =>
-  rows.findLastIndex(row => OPENCODE_COMPOSER_END.test(row))
+/** The row that closes it. In a theme without a background there is none, and this is the status. */
+export function opencodeComposerEnd(rows: readonly string[]): number {
+  const end = rows.findLastIndex(row => OPENCODE_COMPOSER_END.test(row))
+  if (end >= 0) return end
+  const last = rows.findLastIndex(row => OPENCODE_PANEL.test(row))
+  const isStatus = OPENCODE_STATUS.test(rows[last] ?? '') && OPENCODE_EMPTY_ROW.test(rows[last - 1] ?? '')
+  return isStatus ? last : -1
+}
 
 /** What stands above a box that has no rules around it, as Codex and OpenCode draw theirs; all rows without one. */
 export function rowsAboveOpenBox(rows: readonly string[]): readonly string[] {
