@@ -429,6 +429,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   private heardVisible(visible: boolean): void {
     this.isMinimised = !visible && this.isVisible
+    if (visible) this.emit('sight-changed')
     if (this.place && this.place.minimising !== 'hides') {
       if (this.place.minimising === 'does-nothing') this.drawAgain()
       return

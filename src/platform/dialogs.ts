@@ -18,8 +18,6 @@ export interface MessageBoxOptions {
   icon?: string
   /** The application's own, for a box that lies over none of its pages. */
   logo?: string
-  /** It can be read now. Called once more when it has moved to another window. */
-  onShown?(): void
 }
 
 export interface FolderPickerOptions {
@@ -33,7 +31,6 @@ export interface FolderPickerOptions {
 export interface OpenDialog {
   readonly id: number
   readonly view: DialogView
-  onShown?: (() => void) | undefined
   act(action: DialogAction): Promise<void>
 }
 
@@ -76,14 +73,10 @@ export class Dialogs {
       icon: options.icon,
       logo: options.logo,
     }
-    return this.ask<number>(
-      view,
-      action => {
-        if (action.do === 'press') return { answer: action.button }
-        return action.do === 'cancel' ? { answer: view.cancelId } : { show: view }
-      },
-      options.onShown,
-    )
+    return this.ask<number>(view, action => {
+      if (action.do === 'press') return { answer: action.button }
+      return action.do === 'cancel' ? { answer: view.cancelId } : { show: view }
+    })
   }
 
   /** Answers the chosen folder, or null when the person thought better of it. */
@@ -120,7 +113,6 @@ export class Dialogs {
   ask<Answer, View extends DialogView = DialogView>(
     first: View,
     decide: (action: DialogAction, view: View) => Decision<Answer, View> | Promise<Decision<Answer, View>>,
-    onShown?: () => void,
   ): Promise<Answer> {
     return new Promise(resolve => {
       let view = first
@@ -130,7 +122,6 @@ export class Dialogs {
         get view() {
           return view
         },
-        onShown,
         act: async action => {
           lastAction = action
           const decision = await decide(action, view)
@@ -204,7 +195,6 @@ class DialogStage {
           const { result, exceptionDetails: failure } = await window.send('Runtime.evaluate', question)
           if (failure) throw new Error(failure.exception?.description ?? failure.text)
           if (isOwn) await window.setBounds(result.value)
-          if (this.dialog === dialog) dialog.onShown?.()
         }
       })
       .catch(error => {

@@ -35,6 +35,7 @@ beforeEach(() => {
         answer = resolve
       })
     },
+    tellTerminal: step('tell'),
     isUnattended: false,
     logo: () => undefined,
     quit: step('quit'),
@@ -135,7 +136,7 @@ test.each([
   },
 )
 
-test('Ctrl+C asks, and quits when it is pressed again once the question was read', async () => {
+test('Ctrl+C asks, says what the next one does, and quits when that comes once this was read', async () => {
   let now = 0
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
   const quitting = new Quitting(deps)
@@ -144,15 +145,20 @@ test('Ctrl+C asks, and quits when it is pressed again once the question was read
     await request(quitting, 'SIGINT')
   }
   await pressAgainAfter(0)
-  expect([asked?.title, did]).toEqual(['Quit Orvane', []])
-  // It is still on its way, or lies below another window.
-  await pressAgainAfter(5000)
-  asked!.onShown!()
+  expect([asked?.title, did]).toEqual(['Quit Orvane', ['tell']])
   await pressAgainAfter(900)
-  expect(did).toEqual([])
+  expect(did).toEqual(['tell'])
+  answer(2)
+  await eventually(() => expect(did).toEqual(['tell', 'go on']))
+
+  // It was asked in another way before.
+  await request(quitting)
+  await pressAgainAfter(5000)
+  await pressAgainAfter(900)
+  expect(did).toEqual(['tell', 'go on', 'tell'])
   await pressAgainAfter(100)
   clock.mockRestore()
-  await eventually(() => expect(did).toEqual(['save', 'kill', 'quit']))
+  await eventually(() => expect(did.slice(3)).toEqual(['save', 'kill', 'quit']))
 })
 
 test('the background hides the windows until the tray brings them back', async () => {

@@ -5,7 +5,9 @@ import type { Tray } from '../../platform/tray'
 const HISTORY_SAVE_ON_QUIT_TIMEOUT_MS = 2000
 /** Lets the killed programs go before the process ends. */
 const QUIT_AFTER_KILL_MS = 100
-/** Nobody reads the question in less. */
+const STILL_RUNNING =
+  'Terminals are still running: answer in the window, or press Ctrl+C again to end them all.'
+/** Nobody reads that in less. */
 const READ_MS = 1000
 
 export interface QuittingDependencies {
@@ -21,6 +23,8 @@ export interface QuittingDependencies {
   /** They don't end after all. */
   goOn(): void
   ask(options: MessageBoxOptions): Promise<number>
+  /** Says something in the terminal that the application was started from. */
+  tellTerminal(text: string): void
   /** Nobody could answer. */
   isUnattended: boolean
   logo(): string | undefined
@@ -38,8 +42,8 @@ export class Quitting {
   isQuitting = false
   isBackgroundMode = false
   private isAsking = false
-  /** Since when the question can be read. */
-  private shownAt = Number.POSITIVE_INFINITY
+  /** Since when whoever presses Ctrl+C there knows what the next one does. */
+  private toldAt = Number.POSITIVE_INFINITY
   private isTerminating = false
 
   constructor(private readonly deps: QuittingDependencies) {}
@@ -54,23 +58,28 @@ export class Quitting {
       void this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
       return
     }
+    // The question may lie below that terminal.
+    if (request.signal === 'SIGINT' && this.toldAt === Number.POSITIVE_INFINITY) {
+      this.deps.tellTerminal(STILL_RUNNING)
+      this.toldAt = performance.now()
+    }
     // Its terminal has closed. The desktop may be going, too, which ends everything a few seconds later.
     const saved = request.signal === 'SIGHUP' ? this.saveHistoryBeforeQuit() : Promise.resolve()
     // One question is enough, however often the person asks to quit.
     if (this.isAsking) return
     this.isAsking = true
-    this.shownAt = Number.POSITIVE_INFINITY
     saved
       .then(() => this.askWhatToDo())
       .catch(error => console.error('[quit] The question could not be asked:', error))
       .finally(() => {
         this.isAsking = false
+        this.toldAt = Number.POSITIVE_INFINITY
       })
   }
 
-  /** Logging out and shutting down wait for no answer. Who has read the question and presses Ctrl+C has given theirs. */
+  /** Logging out and shutting down wait for no answer. Who was told what Ctrl+C does and presses it has given theirs. */
   private isUrgent({ signal }: StoppableRequest): boolean {
-    const isRead = this.isAsking && performance.now() - this.shownAt >= READ_MS
+    const isRead = performance.now() - this.toldAt >= READ_MS
     return signal === 'SIGTERM' || (signal === 'SIGINT' && isRead)
   }
 
@@ -135,9 +144,6 @@ export class Quitting {
       defaultId: 0,
       cancelId: 2,
       logo: this.deps.logo(),
-      onShown: () => {
-        this.shownAt = performance.now()
-      },
     })
     if (answer === 1) return this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
     this.deps.goOn()

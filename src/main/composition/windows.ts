@@ -57,6 +57,8 @@ export function composeWindows({
     },
     goOn: () => chats.dropTypedDrafts(),
     ask: options => desktop.dialogs.messageBox(options),
+    // Behind the "^C" that the terminal shows.
+    tellTerminal: text => process.stdout.write(`\n${text}\n`),
     get isUnattended() {
       return app.isUnattended || desktop.windows.hasGivenUp
     },
