@@ -568,7 +568,7 @@ test('an answer stays on its way for as long as its question waits, also when it
   await answer()
   await shows('Sending “Yes”')
   await open('Prices')
-  await phones.chat.waitForSelector('::-p-text(danger 0;)', { hidden: true })
+  await phones.chat.waitForSelector('.chat-view ::-p-text(danger 0;)', { hidden: true })
   await open('Refunds')
   await shows('Sending “Yes”')
   await open('Prices')
