@@ -31,6 +31,7 @@ test.each([
   ['third', 'other', {}, "Can't put other under third: third is below it"],
   ['lead', 'work', { removeSessionRelation: () => true }, 'work is back under lead'],
   ['lead', 'work', { removeSessionRelation: fail }, 'Could not move the session'],
+  ['lead', 'closed while it was dragged', {}, 'That session was closed meanwhile.'],
 ])('under %s, %s', async (target, dragged, answers, words) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.mocked(readSessionRelations).mockReturnValue(relations)

@@ -2,10 +2,12 @@ import { handParentsInTheWay, wouldMakeLoop } from '../../../shared/organisation
 import { findSession } from '../../../shared/records/lists'
 import { readModel } from '../model/model'
 import { readSessionRelations } from '../model/pushed/session-relations'
+import { CLOSED_MEANWHILE } from '../model/split/split'
 
 /** Puts a session under another one. Answers what became of it, in words, or rejects with the reason. */
 export async function relateSessions(targetId: string, draggedId: string): Promise<string> {
   const { workspaces } = readModel()
+  if (!findSession(workspaces, draggedId)) return CLOSED_MEANWHILE
   const relations = readSessionRelations()
   const nameOf = (id: string) => findSession(workspaces, id)?.session.name ?? id.slice(0, 8)
   const [target, dragged] = [nameOf(targetId), nameOf(draggedId)]

@@ -22,11 +22,13 @@ export function followEndedPanes(): void {
 const afterDrop = ({ splitLayout, activeSessionId }: WindowModel, sessionId: string): DropChange =>
   splitAfterDrop(splitLayout?.sessionIds ?? [], activeSessionId, sessionId)
 
+/** An agent may have closed a session while it was dragged. */
+export const CLOSED_MEANWHILE = 'That session was closed meanwhile.'
+
 /** Puts a session beside what is on screen, or turns to it when it is there already. */
 export function addToSplit(sessionId: string): void {
-  // An agent may have closed it while it was dragged.
   if (!findSession(readModel().workspaces, sessionId)) {
-    showToast({ tone: 'info', text: 'That session was closed meanwhile.' })
+    showToast({ tone: 'info', text: CLOSED_MEANWHILE })
     return
   }
   const change = afterDrop(readModel(), sessionId)
