@@ -159,7 +159,7 @@ test('one key finds a file by its name or by what stands in it, shows it, and op
   await page.waitForSelector('::-p-text(refund.ts)')
   await pressShortcut(page, 'contentSearch')
   await press('[aria-label="Search for"] [aria-label="Content"]')
-  await page.waitForSelector('[aria-label="File Search"] [aria-current="true"] code')
+  await page.waitForSelector('[aria-label="File Search"] [aria-selected="true"] code')
   await page.focus('input[placeholder="Search in files..."]')
   await edit(page, 'SelectAll')
   await page.keyboard.type('payBack')

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
 import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { prefixOf, rankCommands } from '../chat/menus/commands'
+import { optionId } from '../chat/menus/composer-menu'
 import { activeTrigger, type SlashTrigger } from '../chat/menus/trigger'
 import { useCommandList } from '../chat/menus/use-command-list'
 import styles from './memo.module.css'
@@ -55,30 +56,35 @@ export function useMemoCommands({ sessionId, text, caret, onInsert }: MemoComman
     else return false
     return true
   }
+  const menuId = useId()
   const menu = commands.length > 0 && (
-    <MemoCommandMenu commands={commands} selected={selected} onChoose={insert} />
+    <MemoCommandMenu id={menuId} commands={commands} selected={selected} onChoose={insert} />
   )
-  return { menu, takeKey }
+  /** Has the text box say what is chosen. */
+  const attributes = menu && { 'aria-controls': menuId, 'aria-activedescendant': optionId(menuId, selected) }
+  return { menu, attributes, takeKey }
 }
 
 interface MemoCommandMenuProps {
+  id: string
   commands: readonly ChatCommand[]
   selected: number
   onChoose(command: ChatCommand): void
 }
 
-function MemoCommandMenu({ commands, selected, onChoose }: MemoCommandMenuProps) {
+function MemoCommandMenu({ id, commands, selected, onChoose }: MemoCommandMenuProps) {
   const list = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: also when other rows take their places
   useEffect(() => {
     list.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [selected, commands])
   return (
-    <div ref={list} className={styles.commands} role="listbox" aria-label="Commands">
+    <div ref={list} id={id} className={styles.commands} role="listbox" aria-label="Commands">
       {commands.map((command, index) => (
         // biome-ignore lint/a11y/useKeyWithClickEvents: the text box hears the keys
         <div
           key={`${command.source} ${prefixOf(command)}${command.name}`}
+          id={optionId(id, index)}
           className={styles.command}
           role="option"
           tabIndex={-1}

@@ -36,7 +36,7 @@ interface MemoEditorProps {
 
 export function MemoEditor({ sessionId, text, selection, box, kept, ...on }: MemoEditorProps) {
   const { start, end } = selection
-  const { menu, takeKey } = useMemoCommands({
+  const { menu, attributes, takeKey } = useMemoCommands({
     sessionId,
     text,
     caret: start,
@@ -75,6 +75,7 @@ export function MemoEditor({ sessionId, text, selection, box, kept, ...on }: Mem
         className={styles.text}
         placeholder="Quick notes..."
         aria-label="Memo"
+        {...attributes}
         spellCheck={false}
         value={text}
         onChange={({ target }) => on.onChange(target.value, selectionOf(target))}

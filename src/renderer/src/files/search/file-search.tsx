@@ -1,5 +1,5 @@
 import { FileText, Search, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { ContentMatch, FoundFile, TextRange } from '../../../../shared/files'
 import { openFileInEditor } from '../../open-outside'
 import { openChatFileOutside } from '../../session-chat/desktop-transport'
@@ -45,6 +45,7 @@ function OpenSearch() {
   const { folder, mode, query, selected, isSearching, method, isCutShort, problem } = search
   const keysOf = useShortcutKeys()
   const field = useRef<HTMLInputElement>(null)
+  const listId = useId()
   const [preview, setPreview] = useState<Hit | null>(null)
   const rows = hitsOf(search)
   // What was typed last is typed over.
@@ -73,6 +74,8 @@ function OpenSearch() {
           placeholder={WORDS[mode].placeholder}
           spellCheck={false}
           autoComplete="off"
+          aria-controls={rows.length > 0 ? listId : undefined}
+          aria-activedescendant={rows[selected] && listId + selected}
           value={query}
           onChange={event => setQuery(event.target.value)}
           onKeyDown={takeKey}
@@ -97,15 +100,20 @@ function OpenSearch() {
         {!problem && rows.length === 0 && !isSearching && !isCutShort && (
           <p>{query === '' ? WORDS[mode].empty : 'No results found'}</p>
         )}
-        {rows.map((row, index) => (
-          <HitRow
-            key={`${row.path}:${lineOf(row)}`}
-            isSelected={index === selected}
-            onPress={() => open(row)}
-          >
-            {'line' in row ? <ContentWords match={row} /> : <NameWords file={row} query={query} />}
-          </HitRow>
-        ))}
+        {rows.length > 0 && (
+          <div id={listId} role="listbox" aria-label="Results">
+            {rows.map((row, index) => (
+              <HitRow
+                key={`${row.path}:${lineOf(row)}`}
+                id={listId + index}
+                isSelected={index === selected}
+                onPress={() => open(row)}
+              >
+                {'line' in row ? <ContentWords match={row} /> : <NameWords file={row} query={query} />}
+              </HitRow>
+            ))}
+          </div>
+        )}
       </div>
       <ViewerFoot>
         <KeyHint keys="↑↓">Navigate</KeyHint>
@@ -134,12 +142,13 @@ function OpenSearch() {
 const lineOf = (row: Hit) => ('line' in row ? row.line : undefined)
 
 interface HitRowProps {
+  id: string
   isSelected: boolean
   onPress(): void
   children: ReactNode
 }
 
-function HitRow({ isSelected, onPress, children }: HitRowProps) {
+function HitRow({ id, isSelected, onPress, children }: HitRowProps) {
   const row = useRef<HTMLButtonElement>(null)
   useLayoutEffect(() => {
     if (isSelected) row.current!.scrollIntoView({ block: 'nearest' })
@@ -147,10 +156,12 @@ function HitRow({ isSelected, onPress, children }: HitRowProps) {
   return (
     <button
       ref={row}
+      id={id}
       type="button"
+      role="option"
       tabIndex={-1}
       className={styles.hit}
-      aria-current={isSelected}
+      aria-selected={isSelected}
       onClick={onPress}
     >
       <FileText size={14} />

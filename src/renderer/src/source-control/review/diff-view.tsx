@@ -83,6 +83,7 @@ function Hunks({ hunks }: { hunks: readonly DiffHunk[] }) {
       role="listbox"
       aria-label="Changed lines"
       aria-multiselectable
+      aria-activedescendant={current ?? undefined}
       tabIndex={0}
       style={{ minWidth: `calc(${width}ch + 128px)` }}
       onClick={pick}
@@ -178,6 +179,7 @@ const Line = memo(({ id, line, isPicked, isCurrent }: LineProps) => (
   // biome-ignore lint/a11y/useFocusableInteractive: the list around it has the keyboard
   <div
     role="option"
+    id={id}
     className={styles.line}
     {...{ [LINE]: id }}
     data-type={line.type}
