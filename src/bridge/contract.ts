@@ -167,6 +167,7 @@ export const CONTRACT = {
   getTemplates: request<[], CustomTemplate[]>(),
   saveTemplates: request<[templates: CustomTemplate[]], boolean>(),
   getAppVersion: request<[], string>(),
+  hasScreenReader: request<[], boolean>(),
   setHeaderCompact: notice<[compact: boolean]>(),
   checkGitConfig: request<[], { username: string; email: string } | null>(),
   checkTools: request<[], { git: boolean; gh: boolean; brew: boolean }>(),

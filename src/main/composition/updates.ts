@@ -28,6 +28,6 @@ export function composeUpdates(
     quitting: windows.quitting,
     killAllTerminals: () => terminals.host.killAll(),
   })
-  registerApplicationRequests(messages, { version, windows: windows.application, updates })
+  registerApplicationRequests(messages, { version, isMac: app.isMac, windows: windows.application, updates })
   return updater
 }

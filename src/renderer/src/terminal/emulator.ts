@@ -19,6 +19,8 @@ const DEFAULT_FONT_SIZE = 14
 const ERASE_HISTORY = 3
 const BACKGROUND = '#0f0f12'
 let theme: ITheme | undefined
+/** Each window asks once. */
+let screenReader: Promise<boolean> | undefined
 
 export interface TerminalFont {
   fontSize?: number
@@ -65,6 +67,9 @@ export function createEmulator(
     scrollOnEraseInDisplay: true,
     theme,
   })
+  screenReader ??= window.api.hasScreenReader()
+  // It costs time with each piece of output. The first terminals don't wait for the answer.
+  void screenReader.then(isOn => isOn && Object.assign(terminal.options, { screenReaderMode: true }))
   countEmojiAsWide(terminal)
   keepProgramsOnScreen(terminal)
   followWhenHistoryIsErased(terminal)
