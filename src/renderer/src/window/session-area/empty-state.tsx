@@ -1,12 +1,15 @@
 import { FolderPlus, Plus, SquareTerminal } from 'lucide-react'
+import { useLayoutEffect, useRef } from 'react'
 import { findWorkspace } from '../../../../shared/records/lists'
 import { GettingStartedCard, useAsksForFolder } from '../../first-run/getting-started-card'
 import { sortedWorkspaces } from '../../model/display-order'
 import { openTerminal } from '../../model/edits/sessions'
 import { useWindow } from '../../model/model'
 import { handleSelect } from '../../model/select-session'
+import { keyboardIsLost } from '../../model/session-view/input-focus'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { addFolder } from '../../sidebar/add-folder'
+import { wentByPress } from '../../ui/aim'
 import { Button } from '../../ui/button'
 import { EmptyPlace } from '../../ui/places'
 import styles from './empty-state.module.css'
@@ -24,6 +27,11 @@ export function EmptyState() {
   const asksForFolder = useAsksForFolder()
   const feedbackEmail = useWindow(model => model.settings.feedbackEmail)
   const newTerminal = `New terminal in ${home?.name}`
+  const first = useRef<HTMLButtonElement>(null)
+  // Who closed the last tab goes on here. What somebody types while an agent closes their session presses nothing.
+  useLayoutEffect(() => {
+    if (first.current && keyboardIsLost() && wentByPress(first.current)) first.current.focus()
+  }, [])
 
   return (
     <div className={styles.state}>
@@ -37,6 +45,7 @@ export function EmptyState() {
       >
         {home && (
           <Button
+            ref={first}
             kind={asksForFolder ? 'plain' : 'primary'}
             icon={<Plus size={14} />}
             // The keys need a workspace that is chosen.
