@@ -22,11 +22,17 @@ let home: string
 beforeAll(async () => {
   home = newHome()
   mkdirSync(join(home, 'shop'))
+  // A desktop on which a screen reader runs.
+  mkdirSync(join(home, 'bin'))
+  for (const [name, answer] of Object.entries({ gsettings: 'true', defaults: '1' })) {
+    writeFileSync(join(home, 'bin', name), `#!/bin/sh\necho ${answer}\n`, { mode: 0o755 })
+  }
   writeFileSync(join(home, 'script.mjs'), SCRIPT)
   app = await TestApplication.start({
     userData: storeReleaseSessions(home),
     env: {
       HOME: home,
+      PATH: `${join(home, 'bin')}:${process.env['PATH']}`,
       SHELL: '/bin/bash',
       CLAUDE_CONFIG_DIR: '',
       ORVANE_CLAUDE_SYNC_MS: '100',
@@ -116,12 +122,16 @@ async function heard(): Promise<string> {
   return `${nodes[0]!.role?.value} ${nodes[0]!.name?.value}`
 }
 
-/** What it says when the desktop layer asks something. */
-async function heardQuestion(): Promise<string | undefined> {
+async function readable(role: string) {
   const cdp = await page.createCDPSession()
   const { nodes } = await cdp.send('Accessibility.getFullAXTree')
   await cdp.detach()
-  const dialog = nodes.find(({ ignored, role }) => !ignored && role?.value === 'alertdialog')
+  return nodes.filter(node => !node.ignored && node.role?.value === role)
+}
+
+/** What it says when the desktop layer asks something. */
+async function heardQuestion(): Promise<string | undefined> {
+  const [dialog] = await readable('alertdialog')
   return dialog && `${dialog.name?.value}: ${dialog.description?.value}`
 }
 
@@ -170,6 +180,9 @@ test('a working day goes by keyboard alone, and by what is heard', async () => {
   await goToRow('Checkout')
   await page.keyboard.press('Enter')
   await page.waitForSelector('[aria-label="Checkout"] textarea:focus')
+  const hasPrompt = async () =>
+    (await readable('StaticText')).some(({ name }) => String(name?.value).includes('at-prompt'))
+  await app.until(hasPrompt, "the terminal's rows")
   await goToRow('work')
   await page.keyboard.down('Shift')
   await go('button Add Workspace')
@@ -193,12 +206,13 @@ test('a working day goes by keyboard alone, and by what is heard', async () => {
   await hears('textbox Message Claude')
   await page.keyboard.type('Mend the refunds\n')
   await isTold('Claude asks: Do you want to proceed?')
+  await isTold('npm run migrate')
   expect(await hindrances(page)).toEqual([])
   const asking = await heard()
   await chord('4')
   await page.waitForSelector('[data-state="waiting"]')
   expect(await hindrances(page)).toEqual([])
-  await go('button Claude Code')
+  await goToRow('Claude Code')
   await page.keyboard.press('Enter')
   await hears(asking)
   await page.keyboard.type('1\n')
@@ -208,7 +222,7 @@ test('a working day goes by keyboard alone, and by what is heard', async () => {
 
   await chord('4')
   await hears('region Board')
-  await go('button Claude Code')
+  await goToRow('Claude Code')
   await page.keyboard.press('Enter')
   await hears('textbox Message Claude')
 
@@ -233,7 +247,8 @@ test('a working day goes by keyboard alone, and by what is heard', async () => {
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await app.until(async () => !(await names()).includes('Claude Code'), 'the session to end')
-  await hears('textbox Terminal input')
+  const inList = 'aside [data-row-button]:focus'
+  await page.waitForSelector(inList)
 
   await goToRow('shop')
   await go('button Delete workspace')
@@ -242,4 +257,5 @@ test('a working day goes by keyboard alone, and by what is heard', async () => {
   await go('button Delete')
   await page.keyboard.press('Enter')
   await app.until(async () => !(await names()).includes('shop'), 'the project to go')
+  await page.waitForSelector(inList)
 })

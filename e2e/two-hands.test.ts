@@ -177,6 +177,12 @@ test('keys that were meant for what an agent took away reach nothing else', asyn
     await pressEnterOften()
     expect(await isAnswered(first), goThere.name).toBe(false)
   }
+  // The arrow keys go on from where the row was.
+  const [above, gone] = [await open('above'), await open('gone')]
+  await onRow(gone)
+  await close(gone)
+  await page.keyboard.press('ArrowUp')
+  await page.waitForSelector(`${rowOf(above)} [data-row-button]:focus`)
 
   const second = await open('second', { focus: true })
   await page.waitForSelector(`[data-session-id="${second}"][data-visible="true"]`)

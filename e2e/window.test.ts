@@ -77,10 +77,10 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
   await page.keyboard.press('End')
   await page.keyboard.press('Enter')
   await app.until(async () => (await shown()) === first, 'the session beside it')
-  await typeIntoShell('beside')
-  await goToSidebar()
+  await page.waitForSelector(`[data-session-item="${first}"] [data-row-button]:focus`)
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
+  await typeIntoShell('beside')
 })
 
 /** From the search on to the row of the session on screen. */

@@ -6,6 +6,7 @@ import { readStorage, writeStorage } from '../ui/local-storage'
 import { edgeDrag } from './edge-drag'
 import { revealWorkspace } from './reveal-workspace'
 import styles from './sidebar.module.css'
+import { SidebarList } from './sidebar-list'
 
 const STORAGE_KEY = 'sidebar-playground-height'
 const DEFAULT_HEIGHT = 200
@@ -47,7 +48,7 @@ export function PlaygroundPane({ isEmpty, children }: PlaygroundPaneProps) {
           New Playground
         </Button>
       </header>
-      {!isEmpty && <div className={styles.playgroundRows}>{children}</div>}
+      <SidebarList className={styles.playgroundRows}>{children}</SidebarList>
     </section>
   )
 }

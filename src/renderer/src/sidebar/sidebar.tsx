@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect, useMemo } from 'react'
+import { type CSSProperties, useEffect, useMemo, useRef } from 'react'
 import { NextStepCard } from '../first-run/getting-started-card'
 import { useWorkspaceBranches } from '../model/branches'
 import { changeModel, useWindow } from '../model/model'
@@ -10,6 +10,7 @@ import { AllSessionsView } from './all-sessions/all-sessions-view'
 import { edgeDrag } from './edge-drag'
 import { FoldersView } from './folders-view'
 import { keepKeyboard, leaveKeyboard } from './keep-keyboard'
+import { useOneStop } from './one-stop'
 import { PhoneBadge } from './phone-badge'
 import { renameInPlace } from './reveal-session'
 import { SidebarSearch } from './search/search'
@@ -46,11 +47,14 @@ export function Sidebar({ onShowSessions, showsRows }: SidebarProps) {
   useWorkspaceBranches()
   useRenameRequests()
   useEndOfDrags()
+  const sidebar = useRef<HTMLElement>(null)
+  useOneStop(sidebar)
   useEffect(() => forgetSidebarState, [])
 
   return (
     <NoticesContext value={notices}>
       <aside
+        ref={sidebar}
         className={styles.sidebar}
         style={{ width, '--row-height': `max(28px, ${fontSize * 2}px)` } as CSSProperties}
         aria-label={isInAll ? 'All sessions' : 'Workspaces'}

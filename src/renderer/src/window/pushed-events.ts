@@ -23,6 +23,7 @@ import { useDocPanes } from '../model/split/doc-panes'
 import { removeFromSplit } from '../model/split/split'
 import { revealLoop } from '../model/tabs/loop-tab'
 import { closePageTab } from '../model/tabs/page-tabs'
+import { isAmongRows } from '../sidebar/sidebar-list'
 import { dialogInFront, isCovered } from '../ui/layers/keyboard'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { showToast } from '../ui/notices/toast'
@@ -95,7 +96,7 @@ const sessionToShow = ({ workspaces, pendingFocusSessionId }: ReturnType<typeof 
 
 /** Whether the session may take the keyboard now that it is shown: in a split, only the active pane does. */
 export const shouldFocusOnShow = (sessionId: string): boolean =>
-  !isBrought(sessionId) && viewedSessionId(readModel()) === sessionId
+  !isBrought(sessionId) && viewedSessionId(readModel()) === sessionId && !isAmongRows()
 
 /** The name of a session that the person sees, as a thread beside its chat, too. */
 function whatCloses(sessionId: string): string | undefined {

@@ -4,6 +4,7 @@ import type { Result } from '../../../../shared/records/results'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import type { WorktreeLoss } from '../../../../shared/records/worktree-loss'
 import { getErrorMessage } from '../../../../shared/source-control/error-message'
+import { whileEnding } from '../ending/end-sessions'
 import { showFailure, showMessageBox } from '../message-box'
 import { changeModel, readModel } from '../model'
 import { withoutWorkspace } from '../records'
@@ -60,11 +61,13 @@ async function readLoss(workspaceId: string): Promise<Result<WorktreeLoss> | nul
 
 async function removeWorkspace(workspaceId: string): Promise<void> {
   try {
-    const sessions = findWorkspace(readModel().workspaces, workspaceId)?.sessions ?? []
-    // First, since what runs there may still write to a worktree's folder.
-    await Promise.all(sessions.map(session => window.api.killTerminal(session.id)))
-    await window.api.removeWorkspace(workspaceId)
-    changeModel(model => withoutWorkspace(model, workspaceId))
+    await whileEnding(workspaceId, async () => {
+      const sessions = findWorkspace(readModel().workspaces, workspaceId)?.sessions ?? []
+      // First, since what runs there may still write to a worktree's folder.
+      await Promise.all(sessions.map(session => window.api.killTerminal(session.id)))
+      await window.api.removeWorkspace(workspaceId)
+      changeModel(model => withoutWorkspace(model, workspaceId))
+    })
   } catch (error) {
     await showFailure('Delete Workspace', error)
   }

@@ -13,7 +13,19 @@ import { endsPrograms } from './ends-programs'
 import { type Landing, landingAfter } from './landing'
 import { sessionsUnder } from './sessions-under'
 
-const endingSessions = new Set<string>()
+/** Sessions and workspaces that this window ends. */
+const ending = new Set<string>()
+
+export const isEndingHere = (id: string) => ending.has(id)
+
+export async function whileEnding<Answer>(id: string, end: () => Promise<Answer>): Promise<Answer> {
+  ending.add(id)
+  try {
+    return await end()
+  } finally {
+    ending.delete(id)
+  }
+}
 
 /** What the person need not be asked about: what runs in the session, or that and its memo. */
 type Unasked = false | 'processes' | 'processes and memo'
@@ -29,13 +41,8 @@ export async function handleRemoveSession(
   landing: Landing = 'neighbor',
   keepPage = false,
 ): Promise<boolean> {
-  if (endingSessions.has(sessionId)) return true
-  endingSessions.add(sessionId)
-  try {
-    return await endSessions(workspaceId, sessionId, unasked, landing, keepPage)
-  } finally {
-    endingSessions.delete(sessionId)
-  }
+  if (isEndingHere(sessionId)) return true
+  return whileEnding(sessionId, () => endSessions(workspaceId, sessionId, unasked, landing, keepPage))
 }
 
 /** Ends the session without asking about what runs in it. */
@@ -67,21 +74,15 @@ async function endSessions(
   if (choice === 'cancel') return false
 
   const others = choice === 'all' ? below : []
-  const ending = [sessionId, ...others.map(({ session }) => session.id)]
+  const ids = [sessionId, ...others.map(({ session }) => session.id)]
   // Others may be on their way out, too.
-  const target = await landingAfter(
-    workspaceId,
-    sessionId,
-    [...ending, ...endingSessions],
-    landing,
-    relations,
-  )
+  const target = await landingAfter(workspaceId, sessionId, [...ids, ...ending], landing, relations)
 
   const changeScreen = keepPage ? keepPageDuring : (change: () => void) => change()
-  changeScreen(() => removeFromSplit(ending))
+  changeScreen(() => removeFromSplit(ids))
   await endSession(workspaceId, sessionId)
   const ended = new Set([sessionId, ...(await endAll(others))])
-  const notEnded = ending.length - ended.size
+  const notEnded = ids.length - ended.size
   if (notEnded > 0) void warnOfSessionsLeft(notEnded)
   changeScreen(() => leaveModel(ended, target))
   return true

@@ -71,7 +71,8 @@ export function trackSessionInputFocus(): () => void {
     if (!(target instanceof HTMLElement)) return
     // What is typed into a field that somebody else takes away must not go on in a shell.
     const isTypedInto = target.matches('textarea, input:not([type="checkbox"])')
-    if (!isTypedInto) setTimeout(() => target.isConnected || giveBack(null, target))
+    const handOn = () => !target.isConnected && keyboardIsLost() && giveBack(null, target)
+    if (!isTypedInto) setTimeout(handOn)
     // A button that is disabled while it works has the keyboard again afterwards, or its session if that takes it away.
     if (!target.matches(':disabled')) return
     tryEvery(RETRY_MS, WORK_TRIES, () => {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { SessionFolder } from '../../../../shared/organisation/session-folders'
 import { orderForAllSessions } from '../../../../shared/organisation/sidebar-order'
 import type { SessionEntry } from '../../../../shared/records/lists'
 import { useScreenStatusCounts, useScreenStatusOptions } from '../../model/pushed/screen-status'
@@ -34,6 +35,7 @@ export function AllSessionsView({ onShowSessions }: AllSessionsViewProps) {
   const { labelledIds, shown, knownIds } = sessions
   const knownTags = useKnownTags()
   const pickedIds = useSidebar(state => state.pickedIds)
+  const folders = useSessionFolders()
 
   const { statusSummary, markUnseenDone } = useScreenStatusOptions()
   const counts = useScreenStatusCounts(labelledIds)
@@ -89,7 +91,7 @@ export function AllSessionsView({ onShowSessions }: AllSessionsViewProps) {
           <SidebarStatusSummary sessionIds={labelledIds} filter={statusFilter} onFilter={setStatusFilter} />
         )}
       </div>
-      <SidebarList ref={list} tabIndex={-1} data-all-sessions onKeyDown={clearOnEscape}>
+      <SidebarList ref={list} data-all-sessions onKeyDown={clearOnEscape}>
         {threadsOpen ? (
           <SidebarThreads threads={threads} />
         ) : sessions.all.length === 0 ? (
@@ -104,6 +106,7 @@ export function AllSessionsView({ onShowSessions }: AllSessionsViewProps) {
         ) : (
           <Sessions
             shown={shown}
+            folders={folders}
             knownIds={knownIds}
             isNarrowed={isFiltering(labels) || statusFilter !== null}
             list={list}
@@ -124,6 +127,7 @@ const isTextField = (target: EventTarget) =>
 
 interface SessionsProps {
   shown: readonly SessionEntry[]
+  folders: readonly SessionFolder[]
   knownIds: ReadonlySet<string>
   /** A filter is on. */
   isNarrowed: boolean
@@ -138,9 +142,8 @@ function Tree({ shown, knownIds }: SessionsProps) {
   return <SidebarSessionTree forest={useSessionForest(shown)} knownIds={knownIds} canPick />
 }
 
-function List({ shown, isNarrowed, list }: SessionsProps) {
+function List({ shown, folders, isNarrowed, list }: SessionsProps) {
   const entries = orderForAllSessions(shown, useRecentOrder(list))
-  const folders = useSessionFolders()
   const withRows = new Set(shown.map(({ session }) => session.sessionFolderId))
   return (
     <SidebarAllSessions

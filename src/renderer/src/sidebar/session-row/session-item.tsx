@@ -113,7 +113,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       {canPick && (isNear || isPicking) && <PickBox session={session} />}
       <RowButton
         className={styles.main}
-        tabIndex={isRenaming ? -1 : 0}
+        tabIndex={-1}
         id={`${rowId}name`}
         aria-label={session.name}
         aria-labelledby={`${rowId}name ${rowId}`}
@@ -170,6 +170,7 @@ function TreeToggle({ branch }: { branch: TreeBranch | null }) {
   return (
     <button
       type="button"
+      tabIndex={-1}
       className={styles.toggle}
       title={title}
       aria-label={title}
@@ -186,6 +187,7 @@ function PickBox({ session: { id, name } }: { session: TerminalSession }) {
   return (
     <span className={styles.pick}>
       <Checkbox
+        tabIndex={-1}
         checked={isPicked}
         aria-label={`Select ${name}`}
         title="Select — copy IDs or open side by side"

@@ -117,6 +117,7 @@ function ThreadRow({ thread, now, isSelected, onOpen, onOpenBeside }: ThreadRowP
     >
       <RowButton
         className={styles.main}
+        tabIndex={-1}
         data-thread-nav={childId}
         aria-current={isActive}
         title={`Open «${name}» as a session`}

@@ -37,7 +37,7 @@ export function GroupRow({ name, kind, fontSize, expanded, onRename, ...row }: G
       <RowButton
         className={styles.button}
         title={row.title}
-        tabIndex={onRename ? -1 : 0}
+        tabIndex={-1}
         aria-label={name}
         aria-expanded={expanded}
         onPress={() => !onRename && row.onToggle()}
@@ -75,7 +75,7 @@ export function BranchLine({ branch, onClick }: BranchLineProps) {
   )
   if (!onClick) return <span className={styles.branch}>{line}</span>
   return (
-    <button type="button" className={styles.branch} title="Switch branch" onClick={onClick}>
+    <button type="button" tabIndex={-1} className={styles.branch} title="Switch branch" onClick={onClick}>
       {line}
     </button>
   )

@@ -1,4 +1,4 @@
-import { type FocusEvent, useLayoutEffect, useRef } from 'react'
+import { type FocusEvent, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { wentByPress } from '../aim'
 
 type Successor = () => HTMLElement | null | undefined
@@ -9,13 +9,24 @@ type Successor = () => HTMLElement | null | undefined
  */
 export function useKeptKeyboard(successorOf: (focused: HTMLElement, place: HTMLElement) => Successor) {
   const holder = useRef<{ element: HTMLElement; successor: Successor } | null>(null)
+  const place = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
     const isLost = holder.current?.element.isConnected === false && document.activeElement === document.body
     if (isLost) holder.current!.successor()?.focus({ preventScroll: true })
   })
+  const note = useEffectEvent((focused: EventTarget | null) => {
+    if (!(focused instanceof HTMLElement) || !place.current?.contains(focused)) return
+    holder.current = { element: focused, successor: successorOf(focused, place.current) }
+  })
+  // React tells nobody when a menu gives the keyboard back as it closes.
+  useEffect(() => {
+    const hear = ({ target }: Event) => note(target)
+    document.addEventListener('focusin', hear)
+    return () => document.removeEventListener('focusin', hear)
+  }, [])
   return {
-    onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
-      holder.current = { element: target, successor: successorOf(target, currentTarget) }
+    onFocus({ currentTarget }: FocusEvent<HTMLElement>) {
+      place.current = currentTarget
     },
     onBlur({ target }: FocusEvent<HTMLElement>) {
       // What is disabled while it works loses the keyboard before it goes.

@@ -81,13 +81,20 @@ export const RowsHeading = ({ title, children }: { title?: string; children: Rea
   </h3>
 )
 
-/** The arrow keys go from row to row. */
-export function stepThroughRows(event: KeyboardEvent<HTMLElement>): void {
+/** The arrow keys go from row to row, and to those around the place where one was `lost`. */
+export function stepThroughRows(
+  event: KeyboardEvent<HTMLElement>,
+  rows = rowsIn(event.currentTarget),
+  lost?: number,
+): void {
   const isStep = event.key === 'ArrowUp' || event.key === 'ArrowDown'
   if (!isStep || event.altKey || event.ctrlKey || event.metaKey || event.defaultPrevented) return
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-row-button]')]
   const index = rows.indexOf(event.target as HTMLElement)
-  if (index < 0) return
+  if (index < 0 && lost === undefined) return
   event.preventDefault()
-  rows[event.key === 'ArrowUp' ? index - 1 : index + 1]?.focus()
+  const [above, below] = [(lost ?? index) - 1, lost ?? index + 1]
+  rows[event.key === 'ArrowUp' ? above : below]?.focus()
 }
+
+/** What is pressed of each. */
+export const rowsIn = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[data-row-button]')]
