@@ -2,6 +2,7 @@ import type { ChatRejection, RejectionReason } from '../../shared/conversation/c
 import { MAX_CHAT_TEXT_LENGTH } from '../../shared/conversation/chat-result'
 import { COMPUTER_WORD } from '../computer-word'
 import { Refusal } from '../refusal'
+import { UNSEEN } from '../typing/typed-text'
 
 export function reject(reason: RejectionReason, message: string): ChatRejection {
   return { status: 'rejected', reason, message }
@@ -44,7 +45,7 @@ export function typingRejection(error: unknown): ChatRejection {
   if (code === 'agent_ended') return reject('no_agent', message)
   if (code === 'input_busy') return inputBusy()
   if (code === 'awaiting_input' || code === 'unreadable') return reject(code, message)
-  if (code === 'exited' || code === 'conversation_changed') return reject(code, message)
+  if (code === 'exited' || code === 'conversation_changed' || code === UNSEEN) return reject(code, message)
   return reject(code === 'not_found' ? 'unknown_session' : 'not_running', message)
 }
 

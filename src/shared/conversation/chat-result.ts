@@ -43,6 +43,8 @@ export type RejectionReason =
   | 'no_conversation'
   | 'failed'
   | 'unreadable'
+  /** The agent may have it all the same: the conversation tells. */
+  | 'unseen'
 
 /** "queued": the message waits until the agent's turn is over. */
 export type SendResult = { status: 'sent' } | { status: 'queued' } | ChatRejection

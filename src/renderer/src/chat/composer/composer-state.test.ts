@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../../../test/eventually'
 import type { AttachResult, SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
+import type { ConversationTurn } from '../../../../shared/conversation/turns'
 import type { DictationEvent } from '../../../../shared/dictation'
 import { hearDraft, keepDraftsWith } from '../../ui/drafts'
 import { type ComposerHost, ComposerState } from './composer-state'
@@ -92,6 +93,32 @@ beforeEach(() => {
   chat = new TestChat()
 })
 afterEach(() => chat.end())
+
+test('what was given back goes once the conversation has it, unless it was changed', async () => {
+  const { box, contents } = chat.open()
+  const unseen: SendResult = { status: 'rejected', reason: 'unseen', message: 'Look first.' }
+  const turn = (text: string): ConversationTurn => ({
+    role: 'user',
+    ts: null,
+    parts: [{ kind: 'text', text }],
+  })
+  for (const [added, left] of [
+    ['', ''],
+    [' now', 'Go on now'],
+  ]) {
+    box.write('Go on')
+    void box.send()
+    chat.sent.at(-1)!.answer(unseen)
+    await eventually(() =>
+      expect(contents()).toMatchObject({ text: 'Go on', notice: { text: 'Look first.' } }),
+    )
+    box.noteTurns([turn('Something else')])
+    expect(contents().text).toBe('Go on')
+    if (added) box.type(`Go on${added}`, 0, false)
+    box.noteTurns([turn('Go on')])
+    expect(contents()).toMatchObject({ text: left, notice: null })
+  }
+})
 
 /** Answers what a file that is on its way becomes. */
 function holdFiles() {

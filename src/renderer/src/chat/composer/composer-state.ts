@@ -7,6 +7,8 @@ import {
 } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
 import { ATTACHMENT_IMAGE_REF } from '../../../../shared/conversation/file-mentions'
+import { isWritten } from '../../../../shared/conversation/own-words'
+import type { ConversationTurn } from '../../../../shared/conversation/turns'
 import { chatPlace } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
 import { Dictation } from '../dictation/dictation'
@@ -109,6 +111,8 @@ export class ComposerState {
   /** What goes once the answer before it is there, unless the person goes on writing. */
   private behindAnswer = ''
   private stopListening = () => {}
+  /** What the box holds again, though the agent may have it. */
+  private unseen: { message: string; sentAt: number } | null = null
 
   constructor(
     readonly sessionId: string,
@@ -304,19 +308,21 @@ export class ComposerState {
 
     const runs = isFromBox ? this.dictation.takeForSend() : []
     this.set({ sending: sending + 1, notice: null, busy: null })
+    const sentAt = Date.now()
     const answer = this.askHostToSend(message, {
       ...options,
       ...(isFromBox && { draft: chatPlace(this.sessionId) }),
     })
     // Only now: whatever ends in between, the message is either on its way or still here.
     if (isFromBox) {
-      this.lastSendAt = Date.now()
+      this.lastSendAt = sentAt
       this.write('', undefined, false, [])
     }
     const result = await answer
     this.set({ sending: this.get().sending - 1 })
     if (result.status === 'rejected') {
       if (isFromBox) this.giveBack(text, attachments, runs)
+      if (isFromBox && result.reason === 'unseen') this.unseen = { message, sentAt }
       this.showRefusal(result, instead)
       return
     }
@@ -325,6 +331,17 @@ export class ComposerState {
       const queued = `${this.host().agentName} is working — it gets this when the turn ends.`
       this.set({ notice: { tone: 'info', text: queued } })
     }
+  }
+
+  /** The agent may turn out to have what was given back. Whatever the person has changed since stays. */
+  noteTurns(turns: readonly ConversationTurn[]): void {
+    if (!this.unseen || !isWritten(this.unseen.message, this.unseen.sentAt, turns)) return
+    const { text, attachments } = this.get()
+    if (outgoingMessage(attachments, text) === this.unseen.message) {
+      this.write('', undefined, false, [])
+      this.set({ notice: null })
+    }
+    this.unseen = null
   }
 
   private async askHostToSend(message: string, options?: SendOptions): Promise<SendResult> {

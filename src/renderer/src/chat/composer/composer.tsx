@@ -22,6 +22,7 @@ import {
   DEFAULT_QUICK_REPLIES,
   quickReplyColorOf,
 } from '../../../../shared/conversation/preferences'
+import type { ConversationTurn } from '../../../../shared/conversation/turns'
 import { mentionNameFor } from '../../../../shared/organisation/session-catalog'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
@@ -74,6 +75,7 @@ export interface ComposerProps extends ComposerHost {
   placeholder?: string
   /** The chips in the row under the box. */
   status?: ReactNode
+  turns?: readonly ConversationTurn[]
   /** What the agent proposes as the next message. */
   suggestion?: string | null
   queuedCount?: number
@@ -169,6 +171,7 @@ function SessionComposer(props: ComposerProps) {
     [state, hasQuestion, pendingPick, isAnswered],
   )
   useEffect(() => (working ? () => state.hasGone('work') : undefined), [state, working])
+  useEffect(() => state.noteTurns(props.turns ?? []), [state, props.turns])
   const isBare = text === '' && attachments.length === 0
   const shownSuggestion =
     isBare && !working && !hasQuestion && !pendingPick && !isDictating && !menu ? suggestion : null

@@ -107,6 +107,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           queuedCount={chat.sending.queue.count}
           onSendQueuedNow={props.onSendQueuedNow}
           onEmptyChange={props.onEmptyChange}
+          turns={snapshot?.turns}
           suggestion={snapshot?.suggestion ?? null}
           dictationKeys={keys.dictation}
           status={

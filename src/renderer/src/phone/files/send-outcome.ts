@@ -62,6 +62,7 @@ export function sendOutcome(result: SendResult, { name, agent }: CommentTarget):
     case 'not_running':
     case 'unknown_session':
     case 'conversation_changed':
+    case 'unseen':
       return refused(message, { canSendAgain: true, canChoose: true })
     default:
       return refused(message)
