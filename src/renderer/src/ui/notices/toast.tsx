@@ -1,8 +1,9 @@
 import { Check, CircleAlert, Info, Waypoints, X } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
+import { type ComponentProps, type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { create } from 'zustand'
 import { Button, IconButton } from '../button'
 import { classes } from '../classes'
+import { returnKeyboard } from '../layers/keyboard'
 import { FAILURE_SHOWN_MS } from '../use-moment'
 import { Announcer, announce } from './announcer'
 import styles from './toast.module.css'
@@ -22,6 +23,7 @@ export function Toast({ tone, value, end, className, children, ...props }: Toast
   const Icon = ICONS[tone]
   const notice = useRef<HTMLDivElement>(null)
   const said = useRef('')
+  const holder = useRef<Element>(null)
   useEffect(() => {
     // As it is drawn: its parts stand apart.
     // biome-ignore lint/performance/useDomNodeTextContent: see above
@@ -29,8 +31,24 @@ export function Toast({ tone, value, end, className, children, ...props }: Toast
     if (text !== said.current) announce(text)
     said.current = text
   })
+  /** Words that were selected, to copy them, would be let go of. */
+  const leaveKeyboard = ({ target }: MouseEvent) => {
+    const isText = target instanceof Element && !target.closest('button')
+    if (isText && getSelection()?.isCollapsed !== false) returnKeyboard(holder.current)
+  }
   return (
-    <div ref={notice} className={classes(styles.toast, className)} data-notice {...props}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the keyboard where it was
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the same
+    <div
+      ref={notice}
+      className={classes(styles.toast, className)}
+      data-notice
+      onMouseDown={() => {
+        holder.current = document.activeElement
+      }}
+      onClick={leaveKeyboard}
+      {...props}
+    >
       <Icon size={16} className={styles[tone]} />
       <div className={value === undefined ? styles.text : styles.words}>{children}</div>
       {value !== undefined && <code className={`truncate ${styles.value}`}>{value}</code>}

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { type ComponentProps, useEffect, useState } from 'react'
 import type { RemoteConnectionInfo } from '../../../../shared/remote/connection'
 import { remoteHostLabel } from '../../../../shared/remote/host-name'
 import { useRemoteConnectionInfo } from '../../model/pushed/remote-states'
@@ -48,6 +48,12 @@ export function RemoteConnectionBar({ sessionId, host, onShowTerminal }: RemoteC
   return info.state !== 'connecting' && <DownBar sessionId={sessionId} label={label} info={info} now={now} />
 }
 
+/** Whoever presses it writes on in the session. */
+const Bar = (props: ComponentProps<'div'>) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the keyboard where it is
+  <div className={styles.bar} onMouseDown={event => event.preventDefault()} {...props} />
+)
+
 interface HeldUpBarProps extends Pick<RemoteConnectionBarProps, 'onShowTerminal'> {
   label: string
   isBelow: boolean
@@ -55,7 +61,7 @@ interface HeldUpBarProps extends Pick<RemoteConnectionBarProps, 'onShowTerminal'
 
 /** Nobody can tell from here which of the two it is. */
 const HeldUpBar = ({ label, isBelow, onShowTerminal }: HeldUpBarProps) => (
-  <div className={styles.bar} data-place={isBelow ? 'bottom' : undefined}>
+  <Bar data-place={isBelow ? 'bottom' : undefined}>
     <Banner
       tone="warning"
       mark={<StatusDot state="waiting" title="Connecting" pulsing />}
@@ -69,7 +75,7 @@ const HeldUpBar = ({ label, isBelow, onShowTerminal }: HeldUpBarProps) => (
     >
       {`Still connecting to ${label}: ssh may be asking something in the terminal. If not, a login file on ${label} keeps Orvane’s script from running.`}
     </Banner>
-  </div>
+  </Bar>
 )
 
 interface NewsBarProps {
@@ -94,7 +100,7 @@ function NewsBar({ sessionId, label, info, newsAt }: NewsBarProps) {
   if (isOver) return null
   const close = () => setSeenMs(NEWS_MS)
   return (
-    <div className={styles.bar} data-tone="news">
+    <Bar data-tone="news">
       <Banner
         action={
           <IconButton size="small" title="Close" onClick={close}>
@@ -108,7 +114,7 @@ function NewsBar({ sessionId, label, info, newsAt }: NewsBarProps) {
             : `The session was not running on ${label} any more (did it restart?) — a new one started there.`
           : `What you typed before the connection was lost may not have reached ${label}.`}
       </Banner>
-    </div>
+    </Bar>
   )
 }
 
@@ -136,7 +142,7 @@ function DownBar({ sessionId, label, info, now }: DownBarProps) {
     if (!isAsked) isAsking.set(false)
   }
   return (
-    <div className={styles.bar} title={DOWN_HINTS[isFailing ? 'failing' : 'waiting']}>
+    <Bar title={DOWN_HINTS[isFailing ? 'failing' : 'waiting']}>
       <Banner
         tone={isFailing ? 'danger' : 'warning'}
         mark={
@@ -166,7 +172,7 @@ function DownBar({ sessionId, label, info, now }: DownBarProps) {
           </span>
         )}
       </Banner>
-    </div>
+    </Bar>
   )
 }
 
