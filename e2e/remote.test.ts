@@ -97,21 +97,22 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await pressShortcut(page, 'openInEditor')
   await shows('Files on build-box can’t be opened here.')
 
+  const say = async (text: string) => {
+    await page.focus('[data-testid="chat-composer"]')
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
   const conversation = async () =>
     (await sessions()).some(session => session.id === id && session.remote?.conversation)
   await app.until(conversation, 'its conversation')
   await press('[aria-label="Session view"] [aria-label="Chat"]')
-  await page.focus('[data-testid="chat-composer"]')
-  await page.keyboard.type('Ask me first')
-  await page.keyboard.press('Enter')
+  await say('Ask me first')
   await press('::-p-xpath(//*[contains(@class, "chat-view")]//*[text()="The oldest"])')
   await chatShows('Cleared: The oldest')
 
   // On a slow line, too, a message is sent that the agent answers with a question at once.
   host.network.delayMs = 700
-  await page.focus('[data-testid="chat-composer"]')
-  await page.keyboard.type('Ask me slowly')
-  await page.keyboard.press('Enter')
+  await say('Ask me slowly')
   const answer = '::-p-xpath(//*[contains(@class, "chat-view")]//*[text()="All of them"])'
   await page.waitForSelector(answer)
   // Nobody can press what has only just appeared.
@@ -135,16 +136,18 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   expect(notice!.x + notice!.width < find!.x || notice!.y > find!.y + find!.height).toBe(true)
   await page.setViewport({ width: 1280, height: 900 })
   host.run('tmux -L orvane send-keys "Said in between"; sleep 1; tmux -L orvane send-keys Enter')
+  await say('Too soon')
+  const refusal = '::-p-text(Orvane is reconnecting)'
+  await page.waitForSelector(refusal)
   await host.startServer()
   await pressButton('Retry now')
   await chatShows('Done: Said in between')
+  await page.waitForSelector(refusal, { hidden: true })
+  // The keyboard is still in the message box.
+  await page.keyboard.press('Enter')
+  await chatShows('Done: Too soon')
 
   const queued = () => page.evaluate(async id => (await api.getConversation(id))!.queued, id)
-  const say = async (text: string) => {
-    await page.focus('[data-testid="chat-composer"]')
-    await page.keyboard.type(text)
-    await page.keyboard.press('Enter')
-  }
   await say('Slowly now')
   await shows('Claude is working')
   await say('What waits meanwhile')

@@ -64,6 +64,7 @@ export class ConversationService {
     this.watches = new Watches({
       conversationId: id => deps.session(id)?.cliSessionId,
       hasAgentEnded: deps.hasAgentEnded,
+      isAway: id => this.agents.isAway(id),
       unsent: id => this.unsent.of(id),
       onChange: deps.onChange,
       onDropped: id => deps.reader.forget(id),

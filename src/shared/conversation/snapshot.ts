@@ -25,6 +25,8 @@ export interface ConversationSnapshot {
   hasEnded?: true
   /** The agent has begun another conversation, and doesn't tell which. */
   isLeft?: true
+  /** Its machine can't be reached. */
+  isAway?: true
   /** The agent's turn is not over. */
   working: boolean
   /** Why the agent tries a request again, and how often it has. */

@@ -58,7 +58,7 @@ test('a message waits while the machine of its agent is away', async () => {
   const [waiting] = (await chats.getConversation(id)).queued
   expect(await chats.sendQueuedNow(id, waiting!.id)).toEqual(refused)
   expect(await chats.send(id, 'third')).toEqual(refused)
-  await shows({ queued: [waiting], unsent: [] })
+  await shows({ queued: [waiting], unsent: [], isAway: true })
   away = null
   await eventually(() => expect(heard()).toEqual(['first', 'second']))
 })

@@ -150,6 +150,7 @@ export class Snapshots {
       ...(remoteHost === undefined && { home: this.deps.home }),
       ...(hasEnded && { hasEnded }),
       ...(this.deps.isConversationLeft?.(sessionId) && { isLeft: true as const }),
+      ...(this.agents.isAway(sessionId) && { isAway: true as const }),
       working: watch.working && !hasEnded,
       ...(watch.retries !== null && { retries: watch.retries }),
       prompt: hasEnded ? null : watch.prompt,

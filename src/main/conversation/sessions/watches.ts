@@ -53,6 +53,7 @@ export interface Watch {
 interface WatchesDependencies {
   conversationId(sessionId: string): string | undefined
   hasAgentEnded?: ((sessionId: string) => boolean) | undefined
+  isAway(sessionId: string): boolean
   unsent(sessionId: string): readonly UnsentMessage[]
   onChange(sessionId: string, revision: number): void
   /** Nothing of the session is needed any more. */
@@ -150,6 +151,7 @@ export class Watches {
     const shown = JSON.stringify([
       this.deps.conversationId(sessionId) ?? null,
       this.deps.hasAgentEnded?.(sessionId),
+      this.deps.isAway(sessionId),
       watch.working,
       watch.retries,
       watch.screenMode,

@@ -553,6 +553,19 @@ test.each([
   expect([writesText(event, true), writesText(event, false)]).toEqual([onMac, elsewhere])
 })
 
+test('what a silent machine refused goes once that answers', async () => {
+  const { box, contents } = chat.open()
+  chat.host.onSend = async () => ({
+    status: 'rejected',
+    reason: 'not_running',
+    message: 'It is reconnecting.',
+  })
+  await box.send('go on')
+  expect(contents().notice).toMatchObject({ text: 'It is reconnecting.' })
+  box.hasGone('silence')
+  expect(contents().notice).toBeNull()
+})
+
 test('stops the agent once, and says so until it has an answer', async () => {
   const { box, contents } = chat.open()
   let answer = (_refusal: string | null) => {}

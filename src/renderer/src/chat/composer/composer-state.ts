@@ -3,6 +3,7 @@ import type { ChatCommand } from '../../../../shared/conversation/chat-command'
 import {
   type ChatRejection,
   MAX_CHAT_TEXT_LENGTH,
+  type RejectionReason,
   type SendResult,
 } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
@@ -58,8 +59,8 @@ export interface ComposerHost {
 export interface Notice {
   tone: 'error' | 'info'
   text: string
-  /** It is about the agent's question or its work, and goes with that. */
-  about?: 'question' | 'work'
+  /** It is about the agent's question, its work or the silence of its machine, and goes with that. */
+  about?: 'question' | 'work' | 'silence'
   /** The terminal is where it can be mended. */
   leadsToTerminal?: boolean
 }
@@ -94,6 +95,12 @@ const lateNotices = new Map<string, Notice>()
 const shownBoxes = new Set<ComposerState>()
 
 export const isBlank = (text: string) => text.trim() === ''
+
+/** What else a refusal goes with. */
+const ABOUT: { [reason in RejectionReason]?: Pick<Notice, 'about'> } = {
+  awaiting_input: { about: 'question' },
+  not_running: { about: 'silence' },
+}
 
 const ANSWER_FIRST = 'Your answer is still on its way. This goes after it.'
 const ANSWER_THERE = 'Your answer is there. Send your message now.'
@@ -364,7 +371,7 @@ export class ComposerState {
     const box = this.boxOnScreen()
     if (box && reason === 'input_busy' && draft) box.set({ busy: { draft, reply } })
     else if (reason === 'no_agent') this.showError(message, { leadsToTerminal: true })
-    else this.showError(message, reason === 'awaiting_input' ? { about: 'question' } : {})
+    else this.showError(message, ABOUT[reason])
   }
 
   private showError(text: string, more: Partial<Notice> = {}): void {

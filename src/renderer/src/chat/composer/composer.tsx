@@ -63,6 +63,8 @@ export interface ComposerProps extends ComposerHost {
   ref?: Ref<ComposerHandle>
   sessionId: string
   working: boolean
+  /** The session's machine can't be reached. */
+  isAway?: boolean
   onCancelPick(): void
   onOpenTerminal(): void
   preferences: ChatPreferences
@@ -93,7 +95,7 @@ const FOCUS_DELAY_MS = 150
 
 function SessionComposer(props: ComposerProps) {
   const { sessionId, transport, agentName, codex, working, promptOptions, pendingPick, preferences } = props
-  const { isAnswered } = props
+  const { isAnswered, isAway } = props
   const { touch = false, autoFocus = true, escapeStops = true, queuedCount = 0, suggestion = null } = props
 
   const box = useRef<HTMLTextAreaElement>(null)
@@ -172,6 +174,7 @@ function SessionComposer(props: ComposerProps) {
   )
   useEffect(() => (working ? () => state.hasGone('work') : undefined), [state, working])
   useEffect(() => state.noteTurns(props.turns ?? []), [state, props.turns])
+  useEffect(() => (isAway ? () => state.hasGone('silence') : undefined), [state, isAway])
   const isBare = text === '' && attachments.length === 0
   const shownSuggestion =
     isBare && !working && !hasQuestion && !pendingPick && !isDictating && !menu ? suggestion : null

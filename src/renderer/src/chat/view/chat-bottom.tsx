@@ -89,6 +89,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           agentName={agentName}
           codex={snapshot?.agent === 'codex'}
           working={working}
+          isAway={snapshot?.isAway === true}
           promptOptions={prompt && numbers}
           pendingPick={picked !== null}
           isAnswered={answering.sending !== null}
