@@ -58,7 +58,7 @@ export default function PhoneUsagePanel({ onClose }: { onClose(): void }) {
 }
 
 function Groups({ app: { claude, codex }, ostrel }: PhoneUsageResponse) {
-  if (!claude && !codex && !ostrel) {
+  if (!claude?.fiveHour && !claude?.sevenDay && !codex?.weekly && !ostrel) {
     return (
       <PanelNote>No usage yet — it shows after Claude Code or Codex runs on the {computerWord}.</PanelNote>
     )
