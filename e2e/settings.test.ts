@@ -322,6 +322,12 @@ test('what acts at once outlasts Cancel, other changes and a restart', async () 
   await (await page.waitForSelector('::-p-aria([name="Port"])'))!.click({ clickCount: 3 })
   await page.keyboard.type(`${port}\n`)
   await page.waitForSelector(`::-p-text(Listening on http://127.0.0.1:${port})`)
+  await (await page.waitForSelector('::-p-aria([name="Sidebar folder for AI workspaces"])'))!.click({
+    clickCount: 3,
+  })
+  await page.keyboard.type('Robots')
+  await press('Terminal')
+  await press('Agents')
   await press('Enable Official Integration')
   await page.waitForSelector('::-p-text(Connected)')
   await press('Enable usage alerts')
@@ -333,7 +339,7 @@ test('what acts at once outlasts Cancel, other changes and a restart', async () 
   await press('Save')
   await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
   const expected = {
-    controlApi: { enabled: true, port },
+    controlApi: { enabled: true, port, aiFolderName: 'Robots' },
     agentHooks: { enabled: true },
     usageAlerts: { enabled: false },
     hooks: { enabled: true },

@@ -77,9 +77,13 @@ function OpenDialog({ category, title }: { category: string; title?: string }) {
     else return false
     return true
   }
+  /** Some fields store what is typed once the keyboard leaves them, and no press takes it away. */
+  const takeTyped = () => {
+    const field = document.activeElement
+    if (field instanceof HTMLInputElement && page.current?.contains(field)) field.blur()
+  }
   const save = async ({ opened, edited }: Copies) => {
-    // What is being typed counts.
-    if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur()
+    takeTyped()
     setIsSaving(true)
     setProblem(null)
     try {
@@ -125,7 +129,10 @@ function OpenDialog({ category, title }: { category: string; title?: string }) {
         onQuery={setQuery}
         active={place.category}
         shortcuts={effectiveShortcuts(copies?.edited.settings.keyboard?.shortcuts)}
-        onOpen={(category, title) => setPlace({ category, title })}
+        onOpen={(category, title) => {
+          takeTyped()
+          setPlace({ category, title })
+        }}
       >
         <VersionLine />
       </SettingsNav>
