@@ -1,4 +1,5 @@
 import { sessionFolder } from '../../shared/records/lists'
+import { readFrontPrograms } from '../agent-programs/front-programs'
 import { findProject } from '../records/moved-project'
 import { registerRecordRequests } from '../records/requests'
 import { placeOfLastProject } from '../records/workspaces'
@@ -47,6 +48,10 @@ export function composeRecords(services: RecordNeeds): void {
     startCommands: startCommandReader(agents),
     applySessionStatusSetting: status.applySessionStatusSetting,
     tell: notice => void desktop.dialogs.messageBox(notice),
+    readPrograms: async () => {
+      const front = await readFrontPrograms(terminals.host.listPtyPids())
+      return front && new Map([...front].filter(([, { reader }]) => reader !== 'shell'))
+    },
   })
 
   let isAsking = false

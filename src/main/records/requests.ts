@@ -36,6 +36,7 @@ import {
 import { WorktreeChanges } from './worktree-changes'
 import { worktreeLoss } from './worktree-loss'
 import { lacksWorktrees, syncWorktreeWorkspaces } from './worktree-sync'
+import type { ProgramReader } from './worktree-workers'
 import { addWorktreeWorkspace, type Tell } from './worktrees'
 
 export interface RecordRequestDeps {
@@ -50,6 +51,7 @@ export interface RecordRequestDeps {
   startCommands: StartCommandReader
   applySessionStatusSetting(settings: AppSettings): void
   tell: Tell
+  readPrograms: ProgramReader
 }
 
 /** Answers the windows' requests for workspaces, sessions, sidebar folders, settings and templates. */
@@ -63,7 +65,7 @@ export function registerRecordRequests(requests: WindowRequests, deps: RecordReq
 
   requests.handle('getWorkspaces', () => listWorkspaces(store, homeFolder))
   requests.handle('addWorkspace', caller => addWorkspace(store, () => deps.pickFolder(caller)))
-  requests.handle('getWorktreeLoss', (_, id) => worktreeLoss(store, id))
+  requests.handle('getWorktreeLoss', (_, id) => worktreeLoss(store, id, deps.readPrograms))
   requests.handle('removeWorkspace', (_, id, deleteBranch = true) =>
     removeWorkspace(store, worktreeChanges, forget, deps.tell, id, deleteBranch),
   )
@@ -71,7 +73,9 @@ export function registerRecordRequests(requests: WindowRequests, deps: RecordReq
   requests.handle('togglePinWorkspace', (_, id) => togglePinWorkspace(store, id))
   requests.handle('moveWorkspaceToFolder', (_, id, folderId) => moveWorkspaceToFolder(store, id, folderId))
   requests.handle('createPlayground', () => createPlayground(store, deps.downloadsFolder))
-  requests.handle('syncWorktreeWorkspaces', () => syncWorktreeWorkspaces(store, worktreeChanges, forget))
+  requests.handle('syncWorktreeWorkspaces', () =>
+    syncWorktreeWorkspaces(store, worktreeChanges, forget, deps.readPrograms),
+  )
   requests.handle('lacksWorktrees', () => lacksWorktrees(store))
   requests.handle('addWorktreeWorkspace', (_, parentId, branchName) =>
     worktreeChanges.during(() => addWorktreeWorkspace(store, deps.tell, homeFolder, parentId, branchName)),

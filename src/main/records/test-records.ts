@@ -29,6 +29,8 @@ export function openRecords(folder: string) {
     removeIfSpentEphemeral: vi.fn((_id: string) => {}),
     forgetWorkspace: vi.fn((_id: string) => {}),
     tell: vi.fn((_notice: MessageBoxOptions) => {}),
+    /** By session, the processes of the programs in front. */
+    programs: new Map<string, { pid: number }>(),
     applySessionStatusSetting: vi.fn((_settings: AppSettings) => {}),
     async ask<Name extends RequestName>(
       name: Name,
@@ -75,6 +77,7 @@ export function openRecords(folder: string) {
       },
       applySessionStatusSetting: records.applySessionStatusSetting,
       tell: records.tell,
+      readPrograms: async () => records.programs,
     },
   )
   return records

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { KnownFolders } from '../disk/known-folders'
 import { type Git, isUnknownOption } from '../git'
 
 export interface ListedWorktree {
@@ -7,6 +8,16 @@ export interface ListedWorktree {
   branch: string | null
   /** Its folder is gone, and git forgets it some day. */
   isPrunable?: true
+  /** Why it is locked, possibly empty. */
+  lock?: string
+}
+
+/** How git lists the worktree in a folder; undefined when it doesn't, or no longer. */
+export async function listedAt(git: Git, path: string): Promise<ListedWorktree | undefined> {
+  const listed = await listWorktrees(git)
+  const folders = new KnownFolders()
+  await folders.learn([path, ...listed.map(({ path }) => path)])
+  return listed.find(worktree => folders.areSame(worktree.path, path))
 }
 
 export async function listWorktrees(git: Git): Promise<ListedWorktree[]> {
@@ -27,10 +38,16 @@ export function parseWorktreeListPorcelain(output: string): ListedWorktree[] {
     const textAfter = (prefix: string) =>
       lines.find(line => line.startsWith(prefix))?.slice(prefix.length) || null
     const path = textAfter('worktree ')
+    const lock = lines.find(line => /^locked\b/.test(line))?.slice('locked '.length)
     const isPrunable = lines.some(line => /^prunable\b/.test(line))
     if (!path) return []
     return [
-      { path: resolve(path), branch: textAfter('branch refs/heads/'), ...(isPrunable && { isPrunable }) },
+      {
+        path: resolve(path),
+        branch: textAfter('branch refs/heads/'),
+        ...(isPrunable && { isPrunable }),
+        ...(lock !== undefined && { lock }),
+      },
     ]
   })
 }

@@ -43,6 +43,8 @@ test('what a worktree would take with it is counted before it goes', async () =>
     error: expect.stringContaining('not a git repository'),
   })
 
+  await expect(records.ask('removeWorkspace', id)).rejects.toThrow('Git could not delete it')
+  git('worktree', 'prune')
   expect(await records.ask('removeWorkspace', id)).toBe(true)
   expect(records.store.get('workspaces')).toEqual([parent])
   expect(records.tell.mock.calls).toMatchObject([[{ message: `The folder ${path} is still there.` }]])
@@ -65,7 +67,15 @@ test('what lies in a worktree is counted and named, too', async () => {
     if (!answer?.success) throw new Error(answer?.error)
     return answer.data
   }
-  const nothing = { others: [], uncommittedFiles: 0, commits: 0, unpushedCommits: 0, ignored: [] }
+  const nothing = {
+    lock: null,
+    workers: [],
+    others: [],
+    uncommittedFiles: 0,
+    commits: 0,
+    unpushedCommits: 0,
+    ignored: [],
+  }
   expect(await loss()).toEqual(nothing)
 
   const inLibrary = join(path, 'lib 한글')

@@ -8,7 +8,8 @@ import { askGit, entriesOf, type Git } from '../git'
 import { putAwayFiles } from '../source-control/autostash'
 import { hiddenChanges } from '../source-control/hidden-changes'
 import { type RecordStore, storedWorkspaces } from './store'
-import { listWorktrees } from './worktree-list'
+import { listedAt, listWorktrees } from './worktree-list'
+import { isClaudesLock, type ProgramReader, workersIn } from './worktree-workers'
 
 /** What package managers put there, and can put there again. */
 const INSTALLED = ['node_modules', 'bower_components', 'vendor', 'Pods', '.venv', 'venv', '__pycache__']
@@ -17,6 +18,7 @@ const INSTALLED = ['node_modules', 'bower_components', 'vendor', 'Pods', '.venv'
 export async function worktreeLoss(
   store: RecordStore,
   workspaceId: string,
+  readPrograms: ProgramReader,
 ): Promise<Result<WorktreeLoss> | null> {
   const workspaces = storedWorkspaces(store)
   const workspace = workspaces.find(({ id }) => id === workspaceId)
@@ -24,21 +26,27 @@ export async function worktreeLoss(
   if (!workspace?.branchName || !parent) return null
   const { path, branchName } = workspace
   try {
+    const listed = await askGit(parent.path, git => listedAt(git, path))
+    const lock = isClaudesLock(listed?.lock) ? null : (listed?.lock ?? null)
+    const empty = { others: [], uncommittedFiles: 0, commits: 0, unpushedCommits: 0, ignored: [] }
+    const nothing = { lock, workers: [], ...empty }
+    // Its disk may only be away.
+    if (lock !== null) return { success: true, data: nothing }
     const isThere = await isFolderInTime(path)
     if (isThere === null) throw new Error(`${path} does not answer`)
-    const nothing = { others: [], uncommittedFiles: 0, commits: 0, unpushedCommits: 0, ignored: [] }
     if (!isThere) {
       const commits = await askGit(parent.path, git => countOwnCommits(git, branchName))
       return { success: true, data: { ...nothing, commits } }
     }
     const others = await askGit(path, git => findOthersInside(git, workspace, workspaces))
     if (others.length > 0) return { success: true, data: { ...nothing, others } }
-    const [work, commits, ignored] = await Promise.all([
+    const [workers, work, commits, ignored] = await Promise.all([
+      workersIn(workspace, listed?.lock, workspaces, readPrograms),
       countWork(path),
       askGit(path, git => countOwnCommits(git, branchName, 'HEAD')),
       askGit(path, listIgnored),
     ])
-    return { success: true, data: { others, ...work, commits, ignored } }
+    return { success: true, data: { lock, workers, others, ...work, commits, ignored } }
   } catch (error) {
     return { success: false, error: (error as Error).message.trim() }
   }

@@ -10,6 +10,7 @@ import { type RecordStore, storedWorkspaces } from './store'
 import type { ForgetWorkspace } from './workspaces'
 import type { WorktreeChanges } from './worktree-changes'
 import { type ListedWorktree, listWorktrees } from './worktree-list'
+import type { ProgramReader } from './worktree-workers'
 import { placeInRepository, subFolderIn } from './worktrees'
 
 interface KnownWorktree extends ListedWorktree {
@@ -19,6 +20,14 @@ interface KnownWorktree extends ListedWorktree {
 
 /** The worktrees of one repository by their real paths. */
 type Worktrees = Map<string, KnownWorktree>
+
+interface Repositories {
+  /** By the project's workspace. */
+  listed: ReadonlyMap<string, Worktrees>
+  folders: KnownFolders
+  /** Somebody would miss the row, also without its folder: an agent may merge and remove the worktree that it works in. */
+  isUsed(workspace: Workspace): boolean
+}
 
 /** Where git has the worktree of a stored workspace now. */
 interface Place {
@@ -32,23 +41,28 @@ export async function syncWorktreeWorkspaces(
   store: RecordStore,
   changes: WorktreeChanges,
   forget: ForgetWorkspace,
+  readPrograms: ProgramReader,
 ): Promise<Result<WorktreeSyncCounts>> {
   try {
     const undisturbed = changes.watch()
     const folders = new KnownFolders()
     const paths = () => storedWorkspaces(store).map(({ path }) => path)
-    const [listed] = await Promise.all([
+    const [listed, programs] = await Promise.all([
       listAll(storedWorkspaces(store).filter(mayHaveWorktrees), folders),
+      readPrograms(),
       folders.learn(paths()),
     ])
     while (!folders.knows(paths())) await folders.learn(paths())
     if (!undisturbed()) throw new Error('A worktree is being made or removed. Try again when that is done.')
 
     const stored = storedWorkspaces(store)
+    const isUsed = ({ sessions }: Workspace) =>
+      sessions.some(session => hasMemoWords(session) || programs === null || programs.has(session.id))
+    const repositories = { listed, folders, isUsed }
     for (const workspace of stored) {
-      if (placeOf(workspace, stored, listed, folders) === null) forget(workspace)
+      if (placeOf(workspace, stored, repositories) === null) forget(workspace)
     }
-    const { workspaces, counts } = followWorktrees(storedWorkspaces(store), listed, folders)
+    const { workspaces, counts } = followWorktrees(storedWorkspaces(store), repositories)
     if (counts.imported + counts.removed + counts.updated > 0) store.set('workspaces', workspaces)
     return { success: true, data: counts }
   } catch (error) {
@@ -102,12 +116,11 @@ async function worktreesOf(git: Git, folders: KnownFolders): Promise<Worktrees |
   return worktrees
 }
 
-/** Null for a worktree that is gone; undefined when nothing can be said, for what is no worktree, and where memos would go, too. */
+/** Null for a worktree that is gone; undefined when nothing can be said, for what is no worktree, and while it is still used. */
 function placeOf(
   workspace: Workspace,
   stored: readonly Workspace[],
-  listed: ReadonlyMap<string, Worktrees>,
-  folders: KnownFolders,
+  { listed, folders, isUsed }: Repositories,
 ): Place | null | undefined {
   const { path, branchName, parentWorkspaceId } = workspace
   const folder = folders.folderAt(path)
@@ -125,15 +138,20 @@ function placeOf(
   if (!worktrees) return undefined
   const found = worktrees.get(folder)
   if (found) return { parentWorkspaceId, path, branch: found.branch }
-  const moved = [...worktrees].find(([, { branch }]) => branch !== null && branch === branchName)
+  // A branch that another worktree has switched to didn't move there.
+  const isStored = (path: string) => stored.some(other => folders.folderAt(other.path) === path)
+  const moved = [...worktrees].find(
+    ([path, { branch }]) => branch !== null && branch === branchName && !isStored(path),
+  )
   if (moved) return { parentWorkspaceId, path: moved[0], branch: moved[1].branch }
-  return workspace.sessions.some(hasMemoWords) ? undefined : null
+  return isUsed(workspace) ? undefined : null
 }
 
-function followWorktrees(stored: Workspace[], listed: Map<string, Worktrees>, folders: KnownFolders) {
+function followWorktrees(stored: Workspace[], repositories: Repositories) {
+  const { listed, folders } = repositories
   const counts: WorktreeSyncCounts = { imported: 0, removed: 0, updated: 0 }
   const workspaces = stored.flatMap(workspace => {
-    const place = placeOf(workspace, stored, listed, folders)
+    const place = placeOf(workspace, stored, repositories)
     if (place === undefined) return [workspace]
     if (place === null) {
       counts.removed++

@@ -1,5 +1,14 @@
-import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { execFileSync, spawn } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
@@ -234,6 +243,67 @@ test('a removed worktree stays while somebody has written a memo there, and git 
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
 })
 
+test('a removed worktree stays while a program runs there, and its row becomes that of the next one', async () => {
+  const parent = await addRepository(repository)
+  const merged = await addWorktree(parent, 'merged')
+  const [session] = merged.sessions
+  records.programs.set(session!.id, { pid: process.pid })
+  git('worktree', 'remove', merged.path)
+  git('branch', '-D', 'merged')
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+
+  const again = await addWorktree(parent, 'merged')
+  expect(again).toMatchObject({ id: merged.id, path: merged.path, sessions: [{ name: 'Main' }, session!] })
+  expect(stored()).toEqual([parent, again])
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+
+  // Another worktree has its branch now, which isn't where it has moved.
+  const other = await addWorktree(parent, 'other')
+  git('worktree', 'remove', again.path)
+  git('-C', other.path, 'switch', '-q', 'merged')
+  records.programs.clear()
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(0, 1, 1))
+  expect(stored()).toMatchObject([parent, { id: other.id, path: other.path, branchName: 'merged' }])
+})
+
+test('only locks that Claude Code left behind are overridden, and what git refuses to delete stays whole', async () => {
+  const parent = await addRepository(repository)
+  const [own, left] = [await addWorktree(parent, 'own'), await addWorktree(parent, 'left')]
+  git('worktree', 'lock', own.path)
+  const away = join(folder, 'away')
+  for (const move of [() => {}, () => renameSync(own.path, away)]) {
+    move()
+    expect(await records.ask('getWorktreeLoss', own.id)).toMatchObject({ data: { lock: '' } })
+    await expect(records.ask('removeWorkspace', own.id)).rejects.toThrow('locked')
+  }
+  renameSync(away, own.path)
+  git('worktree', 'unlock', own.path)
+  renameSync(join(own.path, '.git'), away)
+  await expect(records.ask('removeWorkspace', own.id)).rejects.toThrow('Git could not delete it')
+  expect([stored(), branches()]).toEqual([
+    [parent, own, left],
+    ['left', 'own', 'trunk'],
+  ])
+  expect(records.forgetSession).not.toHaveBeenCalled()
+
+  const [{ id } = { id: '' }] = parent.sessions
+  const asksFor = async (pid: number) => {
+    git('worktree', 'lock', '--reason', `claude session left (pid ${pid} start 1)`, left.path)
+    const answer = await records.ask('getWorktreeLoss', left.id)
+    git('worktree', 'unlock', left.path)
+    return answer?.success && answer.data.workers
+  }
+  records.programs.set(id, { pid: process.pid })
+  expect([await asksFor(process.pid), await asksFor(1)]).toEqual([['Main (project)'], []])
+  const program = spawn('sleep', ['60'], { cwd: left.path })
+  records.programs.set(id, { pid: program.pid! })
+  expect(await asksFor(1)).toEqual(['Main (project)'])
+  program.kill()
+  git('worktree', 'lock', '--reason', 'claude agent a1 (pid 1 start 1)', left.path)
+  expect(await records.ask('removeWorkspace', left.id)).toBe(true)
+  expect([existsSync(left.path), branches()]).toEqual([false, ['own', 'trunk']])
+})
+
 test('a worktree that was moved keeps its sessions, and a project that comes back gets its own again', async () => {
   const parent = await addRepository(repository)
   const worktree = await addWorktree(parent, 'feature/a')
@@ -329,7 +399,7 @@ test('git’s list of worktrees', () => {
   expect(parseWorktreeListPorcelain(list.join('\n'))).toEqual([
     { path: '/a b', branch: 'feature/x' },
     { path: '/bare', branch: null },
-    { path: '/d', branch: null },
+    { path: '/d', branch: null, lock: 'why' },
   ])
   expect(parseWorktreeListPorcelain('')).toEqual([])
 })

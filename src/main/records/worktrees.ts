@@ -1,14 +1,18 @@
 import { basename, dirname, join } from 'node:path'
 import type { MessageBoxOptions } from '../../platform/dialogs'
+import { withRecord } from '../../shared/records/lists'
 import type { Result, WorktreeErrorType } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
 import { trimName } from '../../shared/text/clean-line'
+import { KnownFolders } from '../disk/known-folders'
 import { exists, isFolderInTime } from '../disk/paths'
 import { askGit, type Git, git, isInWorkTree, runGit } from '../git'
 import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
+import { listedAt } from './worktree-list'
 import { findOthersInside } from './worktree-loss'
+import { isClaudesLock } from './worktree-workers'
 
 /** Tells the person, who need not answer. */
 export type Tell = (notice: MessageBoxOptions) => void
@@ -64,12 +68,33 @@ export async function addWorktreeWorkspace(
       baseBranch: current || 'main',
       ...(await subFolderIn(path, repository)),
     })
-    store.set('workspaces', [...storedWorkspaces(store), worktree])
-    return { success: true, data: worktree }
+    return { success: true, data: await storeWorktree(store, worktree) }
   } catch (error) {
     console.error('Failed to create worktree:', error)
     return refusal((error as Error).message.replace(/^fatal: /, ''))
   }
+}
+
+/** Where the row of a former worktree in that folder was kept, it becomes this one's. */
+async function storeWorktree(store: RecordStore, worktree: Workspace): Promise<Workspace> {
+  const folders = new KnownFolders()
+  const rows = storedWorkspaces(store).filter(({ parentWorkspaceId }) => parentWorkspaceId)
+  await folders.learn([worktree, ...rows].map(({ path }) => path))
+  const workspaces = storedWorkspaces(store)
+  const former = workspaces.find(
+    ({ id, path }) => rows.some(row => row.id === id) && folders.areSame(path, worktree.path),
+  )
+  if (!former) {
+    store.set('workspaces', [...workspaces, worktree])
+    return worktree
+  }
+  const { id, createdAt } = former
+  const row = { ...former, ...worktree, id, createdAt, sessions: [...worktree.sessions, ...former.sessions] }
+  store.set(
+    'workspaces',
+    withRecord(workspaces, id, () => row),
+  )
+  return row
 }
 
 /** False also for a folder that somebody else has made there meanwhile. */
@@ -77,8 +102,8 @@ const holdsBranch = (path: string, branchName: string) =>
   askGit(path, async git => (await git('branch', '--show-current')).trim() === branchName).catch(() => false)
 
 /**
- * Removes a worktree's folder and, if asked to, its branch. What git refuses is logged and left as it is; answers why
- * the folder is still there, or null. Throws when other worktrees or workspaces lie in it, whoever has looked before.
+ * Removes a worktree's folder and, if asked to, its branch; answers why the folder is still there, or null. Throws, and leaves
+ * everything as it is, when others lie in it or somebody has locked it, whoever has looked before, and when git refuses.
  */
 export async function removeWorktree(
   parent: Workspace,
@@ -87,16 +112,23 @@ export async function removeWorktree(
   workspaces: readonly Workspace[],
 ): Promise<string | null> {
   let others: string[]
+  let lock: string | undefined
   try {
     await Promise.all([exists(parent.path), exists(worktree.path)])
     others = await askGit(parent.path, git => findOthersInside(git, worktree, workspaces))
+    lock = (await askGit(parent.path, git => listedAt(git, worktree.path)))?.lock
   } catch (error) {
     return (error as Error).message
   }
   if (others.length > 0)
     throw new Error(`Nothing was deleted, since its folder also holds ${others.join(', ')}`)
-  const remove = ['worktree', 'remove', '--force', '--', worktree.path]
+  if (lock !== undefined && !isClaudesLock(lock))
+    throw new Error(`Nothing was deleted, since it is locked${lock && `: ${lock}`}`)
+  const force = lock === undefined ? ['--force'] : ['--force', '--force']
+  const remove = ['worktree', 'remove', ...force, '--', worktree.path]
   const refusal = await inRepository(parent, 'remove worktree', remove, worktree.path)
+  if (refusal && (await askGit(parent.path, git => listedAt(git, worktree.path))))
+    throw new Error(`Git could not delete it: ${refusal}`)
   if (branchToDelete) await inRepository(parent, 'delete branch', ['branch', '-D', '--', branchToDelete])
   // A disk that is gone may come back with the folder.
   return (await exists(worktree.path).catch(() => true)) ? refusal : null

@@ -142,7 +142,15 @@ test('a deleted workspace takes its terminals with it; its worktrees stay', asyn
   expect(readModel()).toMatchObject({ activeWorkspaceId: null, activeSessionId: null })
 })
 
-const noLoss: WorktreeLoss = { others: [], uncommittedFiles: 0, commits: 0, unpushedCommits: 0, ignored: [] }
+const noLoss: WorktreeLoss = {
+  lock: null,
+  workers: [],
+  others: [],
+  uncommittedFiles: 0,
+  commits: 0,
+  unpushedCommits: 0,
+  ignored: [],
+}
 const tree = testWorkspace('feature/refunds', ['a'], {
   parentWorkspaceId: 'w',
   branchName: 'refunds',
@@ -152,6 +160,10 @@ const questionText = () => renderToStaticMarkup(readModel().confirmation!.messag
 
 test.each<[Partial<WorktreeLoss> | null, string]>([
   [{}, 'No uncommitted files and no commits will be lost.'],
+  [
+    { workers: ['Main (shop)', 'Claude Code outside Orvane'] },
+    'Main (shop) and Claude Code outside Orvane still work there. No uncommitted',
+  ],
   [{ uncommittedFiles: 2 }, '2 uncommitted files will be lost.'],
   [{ commits: 1 }, '1 commit that is on no other branch will be lost.'],
   [
@@ -199,6 +211,12 @@ test('what agents add to a worktree while the question is open is asked about, a
   loss = { ...noLoss, others: ['/t/.agent/inner'] }
   confirm()
   await eventually(() => expect(calls.at(-1)).toMatchObject(['showMessageBox', { title: 'Delete Worktree' }]))
+  loss = { ...noLoss, lock: 'on a disk of its own' }
+  await handleRemoveWorkspace(tree.id)
+  expect(calls.at(-1)).toMatchObject([
+    'showMessageBox',
+    { message: expect.stringContaining('locked, with the words “on a disk of its own”') },
+  ])
   expect(calls.map(([name]) => name)).not.toContain('killTerminal')
 
   loss = noLoss

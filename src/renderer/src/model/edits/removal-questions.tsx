@@ -43,6 +43,17 @@ export function worktreeQuestion(
   }
 }
 
+/** Says that somebody has locked a worktree, which can't be deleted then. */
+export function lockNotice({ name, path }: Workspace, reason: string): MessageBoxOptions {
+  return {
+    type: 'warning',
+    title: 'Delete Worktree',
+    message: `“${name}” can't be deleted: it is locked${reason && `, with the words “${reason}”`}.`,
+    detail: `If that is no longer needed, unlock it in a terminal: git worktree unlock "${path}"`,
+    buttons: ['OK'],
+  }
+}
+
 /** Says why a worktree can't be deleted. */
 export function othersNotice({ name }: Workspace, others: readonly string[]): MessageBoxOptions {
   const them = others.length === 1 ? 'it' : 'them'
@@ -62,6 +73,7 @@ export function isMoreLost(now: Result<WorktreeLoss>, accepted: Result<WorktreeL
   if (!now.success) return true
   const [data, before] = [now.data, accepted.data]
   return (
+    data.workers.some(name => !before.workers.includes(name)) ||
     data.uncommittedFiles > before.uncommittedFiles ||
     data.commits > before.commits ||
     data.unpushedCommits > before.unpushedCommits ||
@@ -69,7 +81,13 @@ export function isMoreLost(now: Result<WorktreeLoss>, accepted: Result<WorktreeL
   )
 }
 
-function lossSentences({ uncommittedFiles, commits, unpushedCommits, ignored }: WorktreeLoss): ReactNode {
+function lossSentences({
+  workers,
+  uncommittedFiles,
+  commits,
+  unpushedCommits,
+  ignored,
+}: WorktreeLoss): ReactNode {
   const losses = [
     uncommittedFiles > 0 && <strong>{counted(uncommittedFiles, 'uncommitted file')}</strong>,
     commits > 0 && (
@@ -87,6 +105,12 @@ function lossSentences({ uncommittedFiles, commits, unpushedCommits, ignored }: 
   ].filter(Boolean)
   return (
     <>
+      {workers.length > 0 && (
+        <>
+          {enumerated(workers.map(name => <strong key={name}>{name}</strong>))}
+          {` still ${workers.length === 1 ? 'works' : 'work'} there. `}
+        </>
+      )}
       {losses.length > 0 ? (
         <>{enumerated(losses)} will be lost.</>
       ) : (

@@ -8,7 +8,13 @@ import { whileEnding } from '../ending/end-sessions'
 import { showFailure, showMessageBox } from '../message-box'
 import { changeModel, readModel } from '../model'
 import { withoutWorkspace } from '../records'
-import { isMoreLost, othersNotice, workspaceQuestion, worktreeQuestion } from './removal-questions'
+import {
+  isMoreLost,
+  lockNotice,
+  othersNotice,
+  workspaceQuestion,
+  worktreeQuestion,
+} from './removal-questions'
 
 /** Lets the person choose a folder. Answers the new workspace, or null when they thought better of it. */
 export async function handleAddWorkspace(): Promise<Workspace | null> {
@@ -22,8 +28,13 @@ export async function handleAddWorkspace(): Promise<Workspace | null> {
   return answer.data
 }
 
+/** A new worktree may have the row of a former one. */
 function addToModel(workspace: Workspace): void {
-  changeModel(({ workspaces }) => ({ workspaces: [...workspaces, workspace] }))
+  changeModel(({ workspaces }) => ({
+    workspaces: findWorkspace(workspaces, workspace.id)
+      ? withRecord(workspaces, workspace.id, () => workspace)
+      : [...workspaces, workspace],
+  }))
 }
 
 /**
@@ -40,6 +51,8 @@ export async function handleRemoveWorkspace(
   if (!loss) {
     const onConfirm = () => void removeWorkspace(workspaceId)
     changeModel({ confirmation: { ...workspaceQuestion(workspace), onConfirm } })
+  } else if (loss.success && loss.data.lock !== null) {
+    await showMessageBox(lockNotice(workspace, loss.data.lock))
   } else if (loss.success && loss.data.others.length > 0) {
     await showMessageBox(othersNotice(workspace, loss.data.others))
   } else if (accepted && !isMoreLost(loss, accepted)) {
