@@ -266,6 +266,18 @@ test('a terminal that a page covers goes on, and is right in the first picture w
   await page.waitForSelector('[data-visible="true"] textarea:focus')
 })
 
+test('a selection that is gone stays away in a window of another size', async () => {
+  const selected = () => page.$$eval('[data-visible="true"] .xterm-selection > *', parts => parts.length)
+  await click('at-prompt', { count: 2 })
+  await app.until(async () => (await selected()) > 0, 'the selection')
+  await page.keyboard.type('x')
+  await app.until(async () => (await selected()) === 0, 'its end')
+  const { cols } = await state()
+  await resizeWindow(1100, 700)
+  await app.until(async () => (await state()).cols !== cols, 'another size')
+  expect(await selected()).toBe(0)
+})
+
 test('the emulator has all the inner parts that are reached for, in a page and without one', async () => {
   expect(missingInternals(new headless.Terminal({ allowProposedApi: true }))).toEqual([])
   expect(await page.evaluate(id => __termDebug.missingInternals(id), id)).toEqual([])

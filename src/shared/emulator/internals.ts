@@ -38,7 +38,11 @@ interface Core {
     _renderRows?: DrawRows
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
     handleSelectionChanged?: DrawSelection
-    _renderer?: { value?: Partial<Record<'renderRows' | 'clear', (...rows: number[]) => void>> }
+    _renderer?: {
+      value?: Partial<Record<'renderRows' | 'clear', (...rows: number[]) => void>> & {
+        _selectionRenderModel?: { clear(): void }
+      }
+    }
   }
   _compositionHelper?: {
     _isComposing?: boolean
@@ -93,6 +97,7 @@ const PAGE_PARTS = [
   '_renderService.handleSelectionChanged',
   '_renderService._renderer.value.renderRows',
   '_renderService._renderer.value.clear',
+  '_renderService._renderer.value._selectionRenderModel.clear',
   '_compositionHelper._isComposing',
   '_compositionHelper._compositionView.classList',
   '_compositionHelper._finalizeComposition',
@@ -403,13 +408,18 @@ export function drawNothingWhile(isHeld: () => boolean, emulator: object): void 
   }
 }
 
+/** Without a graphics processor, the emulator draws the last selection again after each resize, unless it is made to forget it. */
 export function changeSelectionDrawing(
   emulator: object,
   change: (draw: DrawSelection) => DrawSelection,
 ): void {
   const service = coreOf(emulator)?._renderService
   const draw = service?.handleSelectionChanged?.bind(service)
-  if (service && draw) service.handleSelectionChanged = change(draw)
+  if (!service || !draw) return
+  service.handleSelectionChanged = change((start, end, isColumn) => {
+    if (!start || !end) service._renderer?.value?._selectionRenderModel?.clear()
+    draw(start, end, isColumn)
+  })
 }
 
 /**
