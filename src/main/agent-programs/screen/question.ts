@@ -23,6 +23,8 @@ const AWAITING_INPUT_PATTERNS = [
   /\bYes, proceed\b/i,
   // Claude Code's /memory, which names no keys in 2.0
   /Select\s+memory\s+to\s+edit/,
+  // What a new Claude Code asks first (seen in 2.1.358)
+  /Choose\s+the\s+text\s+style|Select\s+login\s+method:/,
   // Antigravity's question, permission prompt and folder-trust question
   /↑\/↓ Navigate · (?:enter Select · esc Skip|tab Amend|enter Confirm)/,
 ]

@@ -3,6 +3,8 @@ import { isBlank } from './text'
 
 /** Claude Code draws a line over the full width above its dialogs, or leaves the command there that opened one. */
 const UPPER_EDGE = /^[─━▔]{8,}$/
+/** Stands above the first questions of a new one: the end of its picture, or its greeting where that has no room (seen in 2.1.358). */
+const WELCOME = /^(?:\.{5,}█ █ {3}█ █\.{5}|Welcome to Claude Code v\S+$)/
 const COMMAND = /^❯ (\/[a-z].*)$/
 const PLAN_TITLE = /^Ready to code\?$/i
 /** In plan mode, the file of the plan stands above the agent's own questions. */
@@ -23,8 +25,9 @@ export const NUMBERED_OPTION = /^\s*(?:([❯›>])|[↑↓])?\s*(\d{1,2})\.\s+(\
 
 /** Such a dialog from its upper edge on; null where nothing has one, or where that has left the screen. */
 export function ruledDialog(rows: readonly string[]): readonly string[] | null {
+  const isEdge = (row: string) => UPPER_EDGE.test(row) || WELCOME.test(row)
   const edge = rows.findLastIndex(
-    (row, index) => UPPER_EDGE.test(row.trimEnd()) && beginsDialog(rows.slice(index + 1)),
+    (row, index) => isEdge(row.trimEnd()) && beginsDialog(rows.slice(index + 1)),
   )
   const command = rows.findLastIndex(row => /^\S/.test(row))
   const top = command > edge && isCommandOpen(rows.slice(command)) ? command : edge
@@ -57,7 +60,8 @@ export function panelTitle([edge = '', ...rows]: readonly string[]): string | nu
   if (command) return command[1]!
   const filled = rows.map(row => row.trim()).filter(row => row !== '')
   const [first = ''] = filled
-  const asks = [PLAN_TITLE, TAB_BAR, QUESTION_HEADER].some(heading => heading.test(first))
+  const asks =
+    WELCOME.test(edge) || [PLAN_TITLE, TAB_BAR, QUESTION_HEADER].some(heading => heading.test(first))
   const isPanel = edge.startsWith('▔') || (endsInKeyHints(filled) && !filled.some(row => /[?？]$/.test(row)))
   return isPanel && !asks ? first.split(/\s{2,}/)[0]! : null
 }

@@ -2,7 +2,16 @@ import type { PromptOption } from '../../../shared/conversation/agent-prompt'
 import { NUMBERED_OPTION } from '../../agent-programs/screen/ruled-dialog'
 import { collapseSpaces } from '../../agent-programs/screen/text'
 import type { OptionScan } from './option-scan'
-import { DIVIDER, ENDS_ASKING, ENTER_TO_CONFIRM, FOOTER, HIGHLIGHTED, PERMISSION } from './patterns'
+import {
+  DIVIDER,
+  ENDS_ASKING,
+  ENTER_TO_CONFIRM,
+  FOOTER,
+  HIGHLIGHTED,
+  PERMISSION,
+  SEPARATOR,
+  STYLE_QUESTION,
+} from './patterns'
 import { CONTEXT_MAX_LINES, MENU_REGION_LINES } from './rows'
 
 export interface ConfirmMenu {
@@ -30,10 +39,20 @@ export function readConfirmMenu(lines: readonly string[]): ConfirmMenu | 'unsure
 /** A permission's answers without numbers, between its question and the key hints. */
 export function scanUnnumbered(dialog: readonly string[]): OptionScan | null {
   const asked = dialog.findLastIndex(row => PERMISSION.test(row.trim()))
+  if (asked < 0) return scanStyles(dialog)
   const firstRow = dialog.findIndex((row, index) => index >= asked && ENDS_ASKING.test(row.trim())) + 1
   const lastRow = dialog.findIndex((row, index) => index > firstRow && FOOTER.test(row)) - 1
-  if (asked < 0 || firstRow === 0 || lastRow < firstRow) return null
+  if (firstRow === 0 || lastRow < firstRow) return null
   const options = readOptions(dialog, firstRow, lastRow)
+  return options && options !== 'unsure' ? { options, firstRow, lastRow } : null
+}
+
+/** The answers to a new one's first question are set in, and an example stands below them. */
+function scanStyles(dialog: readonly string[]): OptionScan | null {
+  const asked = dialog.findIndex(row => STYLE_QUESTION.test(row.trim()))
+  const firstRow = dialog.findIndex((row, index) => index > asked && /^ (?:❯| {2})/.test(row))
+  const lastRow = dialog.findIndex((row, index) => index > firstRow && SEPARATOR.test(row.trim())) - 1
+  const options = asked < 0 || firstRow < 0 || lastRow < 0 ? null : readOptions(dialog, firstRow, lastRow)
   return options && options !== 'unsure' ? { options, firstRow, lastRow } : null
 }
 

@@ -15,6 +15,8 @@ export const MENU_MARKERS = new RegExp(
     'tab to add notes',
     'written up a plan',
     'Select memory to edit',
+    'Choose the text style',
+    'Select login method:',
   ]
     .join('|')
     .replaceAll(' ', '\\s+'),
@@ -46,6 +48,10 @@ export const MORE_ABOVE = /^↑ \d+ more lines?$/
 export const ENDS_ASKING = /[?？]$/
 
 export const PERMISSION = /^Do you want to\b/i
+
+/** The first question of a new Claude Code. The next one leads to the browser, and goes on in the terminal. */
+export const STYLE_QUESTION = /^Choose the text style/
+export const LOGIN_QUESTION = /^Select login method:/
 
 export const REVIEW_QUESTION = /^Ready to submit your answers\?$/i
 export const REVIEW_HEADING = /^Review your answers$/i

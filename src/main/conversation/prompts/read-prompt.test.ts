@@ -112,6 +112,21 @@ test.each([
     },
   ],
   [
+    'what a new one asks first',
+    `Welcome to Claude Code v2.1.358\n.....\n  *\n.......█ █   █ █......\n\n Hello.\n\n Choose the text style that you like\n It can change\n\n   ✔ Auto\n ❯   Dark\n\n ${THIN}\n  1  a()\n ${THIN}\n\n ↑/↓ to navigate · enter to continue`,
+    {
+      question: 'Choose the text style that you like',
+      context: ['Hello.'],
+      options: ['✔ Auto', '*Dark'],
+      answerable: true,
+    },
+  ],
+  [
+    'the account, which is chosen in the terminal',
+    'Welcome to Claude Code v2.1.358\n\n Select login method:\n\n ❯ 1. Mine\n   2. Ours\n\n esc to go back',
+    { question: 'Select login method:', context: [], options: ['*Mine', 'Ours'], answerable: false },
+  ],
+  [
     'a form of an MCP server',
     `${RULE}\n MCP server “files” requests your input\n\n Where to?\n\n ❯ City*:  Type\n\n   Accept   Decline\n\n ↑/↓ to navigate · backspace to unset · esc to cancel`,
     { question: 'Where to?', options: ['Accept', 'Decline', 'Cancel!'], answerable: false },

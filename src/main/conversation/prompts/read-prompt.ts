@@ -34,6 +34,7 @@ import {
   ENDS_ASKING,
   ENTER_TO_CONFIRM,
   FOOTER,
+  LOGIN_QUESTION,
   MENU_MARKERS,
   MORE_ABOVE,
   PLAN_CUSTOM,
@@ -391,9 +392,10 @@ function kindOf(text: string, options: readonly PromptOption[]): AgentPrompt['ki
   return /Do you want to|Would you like to|Tab to amend/i.test(words) ? 'permission' : 'menu'
 }
 
-type Card = Pick<AgentPrompt, 'kind' | 'options' | 'multi' | 'submitRow'>
+type Card = Pick<AgentPrompt, 'question' | 'kind' | 'options' | 'multi' | 'submitRow'>
 
-function isClaudeAnswerable({ options, multi, submitRow }: Card): boolean {
+function isClaudeAnswerable({ question, options, multi, submitRow }: Card): boolean {
+  if (LOGIN_QUESTION.test(question)) return false
   const isOnOption = options.some(({ selected }) => selected)
   if (!multi) return isOnOption
   // Nobody knows whether a box is ticked that isn't shown.
