@@ -89,7 +89,8 @@ export function stepThroughRows(
 ): void {
   const isStep = event.key === 'ArrowUp' || event.key === 'ArrowDown'
   if (!isStep || event.altKey || event.ctrlKey || event.metaKey || event.defaultPrevented) return
-  const index = rows.indexOf(event.target as HTMLElement)
+  // Its buttons lie beside what is pressed.
+  const index = rows.findIndex(row => row.parentElement!.contains(event.target as Element))
   if (index < 0 && lost === undefined) return
   event.preventDefault()
   const [above, below] = [(lost ?? index) - 1, lost ?? index + 1]
