@@ -88,6 +88,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   isVisible = true
   isMinimised = false
   isFocused = false
+  /** Elsewhere, its place says nothing: a desktop's frame would lie above the screen there. */
+  isOnScreen = false
   /** The address of the frame that has, or last had, the keyboard. */
   focusedFrame: { address: string; isMain: boolean } | null = null
   /** When the person last came to it or used a key, the pointer or the wheel in it, by `Date.now()`, to a few seconds. */
@@ -318,7 +320,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   private async noteBounds(): Promise<void> {
     const bounds = await this.readBounds().catch(() => undefined)
-    if (!bounds || !this.isVisible || bounds.windowState === 'minimized') return
+    if (!bounds || !this.isOnScreen || !this.isVisible || bounds.windowState === 'minimized') return
     // What fills the screen goes back to its former size one day.
     this.bounds =
       bounds.windowState === 'normal' ? bounds : { ...this.bounds, windowState: bounds.windowState }

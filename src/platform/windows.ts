@@ -301,6 +301,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
         throw error
       })
       .finally(() => clearTimeout(timer))
+    window.isOnScreen = !browser.isHeadless
     await window.attach(browser.devtools, request.targetId, browser.isHeadless ? 'hides' : this.minimising())
     if (!browser.isHeadless) await window.fitScreen()
     return request
