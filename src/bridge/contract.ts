@@ -346,9 +346,13 @@ export const CONTRACT = {
     [workspacePath: string, editorType?: string],
     { success: true; editor: string } | { success: false; error: string }
   >(),
-  openFileInEditor: request<[filePath: string, baseCwd?: string, line?: number, column?: number], Outcome>(),
+  /** With a session's id, what its program in front means by the path. */
+  openFileInEditor: request<
+    [filePath: string, baseCwd?: string, line?: number, column?: number, sessionId?: string],
+    Outcome
+  >(),
   selectDirectory: request<[], string | null>(),
-  revealInFinder: request<[filePath: string, baseCwd?: string], boolean>(),
+  revealInFinder: request<[filePath: string, baseCwd?: string, sessionId?: string], boolean>(),
   showMessageBox: request<[options: MessageBoxRequest], { response: number }>(),
   openExternal: request<[url: string], Outcome>(),
   searchFiles: request<[workspacePath: string, searchQuery: string], FileSearchAnswer>(),

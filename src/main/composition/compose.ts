@@ -217,7 +217,7 @@ export function compose(
     status,
     forgetSession: forget,
   })
-  composeFiles({ app, desktop, store, messages })
+  composeFiles({ app, desktop, store, messages, terminals })
   composeSourceControl({ store, messages, hands })
   const plugins = composePlugins({ app, desktop, store, messages })
   messages.checkComplete()

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { toBrowserAddress } from '../../platform/addresses'
+import { readOpenFiles } from '../agent-programs/processes/open-files'
 import { readLogo } from '../application/logo'
 import { DOC_PREVIEW_SCHEME, DocumentPreviews } from '../documents/document-previews'
 import { registerFileRequests } from '../files/requests'
@@ -13,7 +14,8 @@ export function composeFiles({
   desktop,
   store,
   messages,
-}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages'>): void {
+  terminals,
+}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'terminals'>): void {
   const { home, resources } = app.paths
   registerFileRequests(messages, {
     homeFolder: home,
@@ -21,6 +23,10 @@ export function composeFiles({
     dialogs: desktop.dialogs,
     openers: desktop.openers,
     logo: () => readLogo(resources),
+    folderInFront: async id => {
+      const program = await terminals.host.frontProgram(id)
+      return program && (await readOpenFiles(program.pid)).cwd
+    },
   })
   const bridge = readFileSync(join(resources, 'platform', 'window-document.js'), 'utf8')
   const previews = new DocumentPreviews(home, bridge)

@@ -58,8 +58,11 @@ export async function openFileInEditor(
   const location = [file, line, line && column].filter(Boolean).join(':')
   if (!line || !takesLine) return start(editor, [baseFolder, file])
   const startedAt = performance.now()
+  const place = namesLinesApart(editor)
+    ? ['--line', String(line), ...(column ? ['--column', String(column)] : []), file]
+    : ['-g', location]
   try {
-    await start(editor, [baseFolder, '-g', location])
+    await start(editor, [baseFolder, ...place])
   } catch (error) {
     const isRefusal = defaultEditor === 'custom' && performance.now() - startedAt < REFUSES_WITHIN_MS
     if (!isRefusal) throw error
@@ -75,6 +78,15 @@ export async function tryEditorCommand(command: string, folder: string): Promise
 /** The system's program that opens applications, which knows no lines. */
 function isApplicationOpener(command: string): boolean {
   return command.startsWith('open -a')
+}
+
+const INTELLIJ_KIND =
+  /(?:^|\/)(?:idea|webstorm|phpstorm|pycharm|rubymine|clion|goland|rider|rustrover|datagrip|dataspell|aqua|studio)(?:64)?(?:\.sh)?$/
+
+/** IntelliJ and its kind take a file's line right before the file. */
+function namesLinesApart(editor: Editor): boolean {
+  const program = 'program' in editor ? editor.program : editor.commandLine.split(' ', 1)[0]!
+  return INTELLIJ_KIND.test(program)
 }
 
 /** What a shell ends with when it finds no such program. */

@@ -24,6 +24,7 @@ let settings: AppSettings
 let picked: string | null
 let boxes: MessageBoxOptions[]
 let revealed: string[]
+let inFront: string | null
 let ask: <Name extends RequestName>(name: Name, ...args: RequestArgs<Name>) => Promise<RequestAnswer<Name>>
 
 beforeEach(() => {
@@ -35,7 +36,7 @@ beforeEach(() => {
   // Every program of the person's writes down where and how it was started.
   const program = `#!/bin/sh\nfor part in "$(basename "$0")" "$PWD" "$@"; do printf '%s\\n' "$part"; done > "$HOME/started"\n`
   mkdirSync(join(home, 'bin'))
-  for (const name of ['code', 'cursor', 'my editor']) {
+  for (const name of ['code', 'cursor', 'my editor', 'idea']) {
     writeFileSync(join(home, 'bin', name), program)
     chmodSync(join(home, 'bin', name), 0o755)
   }
@@ -46,6 +47,7 @@ beforeEach(() => {
   picked = null
   boxes = []
   revealed = []
+  inFront = null
   const handlers = new Map<string, (...args: unknown[]) => unknown>()
   registerFileRequests(
     { handle: (name, handler) => void handlers.set(name, handler as never), listen: () => {} },
@@ -67,6 +69,7 @@ beforeEach(() => {
         },
       },
       logo: () => 'data:logo',
+      folderInFront: async () => inFront,
     },
   )
   ask = async (name, ...args) => (await handlers.get(name)!({ pageId: 1 }, ...args)) as never
@@ -120,6 +123,24 @@ test.each<[string, number | undefined, number | undefined, string[]]>([
   ])
 })
 
+test('a path is meant from where the program in front works, up to the top of its checkout', async () => {
+  const worktree = join(home, 'worktree')
+  mkdirSync(join(worktree, 'src'), { recursive: true })
+  mkdirSync(join(project, '.git'))
+  for (const name of ['.git', 'src/app.c']) writeFileSync(join(worktree, name), '')
+  const places: (string | undefined)[][] = []
+  for (const folder of [worktree, join(worktree, 'src'), join(project, 'src'), home]) {
+    inFront = folder
+    await ask('openFileInEditor', 'src/app.c', project, 3, undefined, 'a')
+    places.push((await started()).slice(2))
+    await ask('revealInFinder', 'src/app.c', project, 'a')
+  }
+  const there = [worktree, '-g', `${worktree}/src/app.c:3`]
+  const here = [project, '-g', `${project}/src/app.c:3`]
+  expect(places).toEqual([there, there, here, here])
+  expect(revealed).toEqual([worktree, worktree, project, project].map(folder => `${folder}/src/app.c`))
+})
+
 test('a file that is not there opens nothing; a custom command keeps its options', async () => {
   expect(await ask('openFileInEditor', '~/no.c', project)).toEqual({
     success: false,
@@ -135,6 +156,14 @@ test('a file that is not there opens nothing; a custom command keeps its options
     '-g',
     `${home}/.bash_profile:3`,
   ])
+})
+
+test('IntelliJ and its kind are told the line in their own way', async () => {
+  for (const command of ['idea', join(home, 'bin/idea'), 'idea -e']) {
+    Object.assign(settings, { defaultEditor: 'custom', customEditorPath: command })
+    await ask('openFileInEditor', 'src/app.c', project, 3, 7)
+    expect((await started()).slice(-5)).toEqual(['--line', '3', '--column', '7', `${project}/src/app.c`])
+  }
 })
 
 test('a custom editor that knows no lines opens the file all the same', async () => {

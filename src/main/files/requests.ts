@@ -9,7 +9,7 @@ import { exists } from '../disk/paths'
 import { searchContent } from './content-search'
 import { openFileInEditor, openFolderInEditor } from './editors'
 import { searchFiles } from './file-search'
-import { findPrintedFile, resolvePath } from './paths'
+import { findPrintedFile, foldersToTop, projectOf, resolvePath } from './paths'
 import { checkTools, validateEditorPath, validateShellPath } from './program-checks'
 import { readFileContent, readImageAsBase64 } from './reading'
 
@@ -20,11 +20,18 @@ interface FileRequestDependencies {
   openers: Pick<Openers, 'openAddress' | 'revealFile'>
   /** The application's picture as a data URL. */
   logo(): string | undefined
+  /** Where the program works that is in front in a session's terminal, as far as that can be told. */
+  folderInFront(sessionId: string): Promise<string | null>
 }
 
 /** Answers the windows' requests for files, dialogs, and the system's and the person's own programs. */
 export function registerFileRequests(requests: WindowRequests, deps: FileRequestDependencies): void {
   const { homeFolder: home } = deps
+  /** Where a path may be meant from, the likeliest first: agents move into worktrees of their own, and shells into other folders. */
+  const basesOf = async (baseFolder: string | undefined, sessionId: string | undefined) => {
+    const inFront = sessionId ? await deps.folderInFront(sessionId) : null
+    return [...(inFront ? await foldersToTop(inFront) : []), baseFolder]
+  }
 
   requests.handle('selectDirectory', () => deps.dialogs.pickFolder())
   requests.handle('showMessageBox', async (_, { defaultId, cancelId, icon, ...options }) => {
@@ -44,15 +51,16 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
     console.error('[openExternal] Error:', error)
     return { success: false, error }
   })
-  requests.handle('revealInFinder', async (_, path, baseFolder) => {
-    const place = resolvePath(path, home, baseFolder ?? undefined)
-    if (!(await exists(place))) {
-      console.log('[reveal-in-finder] File not found:', place)
-      return false
+  requests.handle('revealInFinder', async (_, path, baseFolder, sessionId) => {
+    for (const base of await basesOf(baseFolder ?? undefined, sessionId)) {
+      const place = resolvePath(path, home, base)
+      if (!(await exists(place))) continue
+      const problem = await deps.openers.revealFile(place)
+      if (problem) throw new Error(problem)
+      return true
     }
-    const problem = await deps.openers.revealFile(place)
-    if (problem) throw new Error(problem)
-    return true
+    console.log('[reveal-in-finder] File not found:', path)
+    return false
   })
 
   requests.handle('openInEditor', async (_, folder, kind): Promise<RequestAnswer<'openInEditor'>> => {
@@ -65,19 +73,25 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
       return { success: false, error: (error as Error).message }
     }
   })
-  requests.handle('openFileInEditor', async (_, path, baseFolder, line, column): Promise<Outcome> => {
-    try {
-      if (!baseFolder) throw new Error('The folder to open the file from is missing')
-      const file = await findPrintedFile(path, home, baseFolder)
-      if (!file) return { success: false, error: `File not found: ${path}` }
-      await openFileInEditor(file, baseFolder, deps.settings(), line, column)
-      console.log(`[open-file-in-editor] ${file} is open`)
-      return { success: true }
-    } catch (error) {
-      console.error(`[open-file-in-editor] ${path}:`, error)
-      return { success: false, error: (error as Error).message }
-    }
-  })
+  requests.handle(
+    'openFileInEditor',
+    async (_, path, baseFolder, line, column, sessionId): Promise<Outcome> => {
+      try {
+        if (!baseFolder) throw new Error('The folder to open the file from is missing')
+        let file: string | null = null
+        for (const base of await basesOf(baseFolder, sessionId))
+          file ??= await findPrintedFile(path, home, base!)
+        if (!file) return { success: false, error: `File not found: ${path}` }
+        const project = sessionId ? await projectOf(file, baseFolder) : baseFolder
+        await openFileInEditor(file, project, deps.settings(), line, column)
+        console.log(`[open-file-in-editor] ${file} is open`)
+        return { success: true }
+      } catch (error) {
+        console.error(`[open-file-in-editor] ${path}:`, error)
+        return { success: false, error: (error as Error).message }
+      }
+    },
+  )
 
   requests.handle('searchFiles', async (_, folder, words): Promise<FileSearchAnswer> => {
     try {

@@ -26,16 +26,28 @@ export function handleOpenInEditor(folder: string): Promise<boolean> {
   return sayWhyNot(async () => problemOf(await window.api.openInEditor(folder)), true)
 }
 
-export function openFileInEditor({ path, line, column }: FilePlace, cwd: string): Promise<boolean> {
-  return sayWhyNot(async () => problemOf(await window.api.openFileInEditor(path, cwd, line, column)), true)
+/** With a session's id, what the program in its terminal means by the path. */
+export function openFileInEditor(
+  { path, line, column }: FilePlace,
+  cwd: string,
+  sessionId?: string,
+): Promise<boolean> {
+  const open = () => window.api.openFileInEditor(path, cwd, line, column, sessionId)
+  return sayWhyNot(async () => problemOf(await open()), true)
+}
+
+/** A terminal that has printed the name of a file. */
+export interface Printer {
+  sessionId: string
+  cwd: string
 }
 
 /** Opens the first of the texts that names a file. */
-export function openInEditor(candidates: readonly string[], cwd: string): Promise<boolean> {
+export function openInEditor(candidates: readonly string[], { sessionId, cwd }: Printer): Promise<boolean> {
   return sayWhyNot(async () => {
     const problems: string[] = []
     for (const { path, line, column } of candidates.map(readFilePlace)) {
-      const problem = problemOf(await window.api.openFileInEditor(path, cwd, line, column))
+      const problem = problemOf(await window.api.openFileInEditor(path, cwd, line, column, sessionId))
       if (problem === null) return null
       problems.push(problem)
     }
@@ -51,10 +63,10 @@ export function revealFolder(folder: string): Promise<boolean> {
 }
 
 /** Shows the first of the texts that names a file or a folder in the system's file manager. */
-export function revealInFinder(candidates: readonly string[], cwd: string): Promise<boolean> {
+export function revealInFinder(candidates: readonly string[], { sessionId, cwd }: Printer): Promise<boolean> {
   return sayWhyNot(async () => {
     for (const candidate of candidates) {
-      if (await window.api.revealInFinder(readFilePlace(candidate).path, cwd)) return null
+      if (await window.api.revealInFinder(readFilePlace(candidate).path, cwd, sessionId)) return null
     }
     return `“${candidates[0]}” was not found.`
   })

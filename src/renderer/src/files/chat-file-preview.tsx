@@ -5,7 +5,7 @@ import { useWindow } from '../model/model'
 import { placeBeside } from '../model/split/doc-panes'
 import { docSideBlockedReason } from '../model/split/split-rules'
 import { openFileInEditor } from '../open-outside'
-import { openChatFileOutside, setChatFileOpener } from '../session-chat/desktop-transport'
+import { chatFolder, openChatFileOutside, setChatFileOpener } from '../session-chat/desktop-transport'
 import { laterPart } from '../ui/later-part'
 
 const FilePreview = laterPart(() => import('./preview/file-preview'), 'FilePreview')
@@ -15,6 +15,8 @@ interface Target {
   line?: number
   sessionId: string
 }
+
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/')) || '/'
 
 /** Shows the files that are named in chats. */
 export function ChatFilePreview() {
@@ -47,7 +49,7 @@ export function ChatFilePreview() {
       sideBySideBlocked={blocked}
       onClose={close}
       onOpenInEditor={() => {
-        void openFileInEditor({ path, line }, '/')
+        void openFileInEditor({ path, line }, chatFolder(sessionId) ?? folderOf(path))
         close()
       }}
       onOpenInBrowser={() => openChatFileOutside(path, sessionId)}

@@ -12,6 +12,9 @@ const SEARCH_RESULTS = 30
 /** The last working folder that each session's conversation named. */
 const cwdBySession = new Map<string, string>()
 
+/** Where a chat's agent works, once its conversation was read. */
+export const chatFolder = (sessionId: string) => cwdBySession.get(sessionId)
+
 type ChatFileOpener = (path: string, line: number | undefined, sessionId: string, mode?: OpenMode) => void
 
 let openFile: ChatFileOpener | null = null

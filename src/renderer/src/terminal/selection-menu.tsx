@@ -1,5 +1,5 @@
 import { CodeXml, ExternalLink, Folder } from 'lucide-react'
-import { openAddress, openInEditor, revealInFinder } from '../open-outside'
+import { openAddress, openInEditor, type Printer, revealInFinder } from '../open-outside'
 import { Menu, MenuItem } from '../ui/layers/menu'
 import type { MenuPoint } from '../ui/layers/menu-point'
 import { fileManagerWords } from '../ui/mac'
@@ -12,7 +12,7 @@ export interface TerminalSelection extends MenuPoint {
 
 interface SelectionMenuProps {
   selection: TerminalSelection
-  cwd: string
+  printer: Printer
   /** The machine that the paths are on, if that isn't this one. */
   remoteHost: string | undefined
   onClose: () => void
@@ -21,16 +21,16 @@ interface SelectionMenuProps {
 export const filesElsewhere = (host: string) => `Files on ${host} can’t be opened here`
 
 /** What can be done with the selected text of a terminal. */
-export function SelectionMenu({ selection, cwd, remoteHost, onClose }: SelectionMenuProps) {
+export function SelectionMenu({ selection, printer, remoteHost, onClose }: SelectionMenuProps) {
   const { text, candidates } = selection
   const address = /^https?:\/\//i.test(text) ? text : `https://${text}`
   const path = remoteHost ? { disabled: true, title: filesElsewhere(remoteHost) } : {}
   return (
     <Menu kind="selection" label="Selected text" at={selection} width={184} onClose={onClose}>
-      <MenuItem {...path} icon={<CodeXml size={14} />} onChoose={() => openInEditor(candidates, cwd)}>
+      <MenuItem {...path} icon={<CodeXml size={14} />} onChoose={() => openInEditor(candidates, printer)}>
         Open in Editor
       </MenuItem>
-      <MenuItem {...path} icon={<Folder size={14} />} onChoose={() => revealInFinder(candidates, cwd)}>
+      <MenuItem {...path} icon={<Folder size={14} />} onChoose={() => revealInFinder(candidates, printer)}>
         {fileManagerWords().reveal}
       </MenuItem>
       <MenuItem icon={<ExternalLink size={14} />} onChoose={() => openAddress(address)}>

@@ -135,8 +135,9 @@ export function TerminalView(props: TerminalViewProps) {
         if (remoteHost) return showToast({ tone: 'failed', text: `${filesElsewhere(remoteHost)}.` })
         const selected = emulator.getSelection().trim()
         const candidates = selectedPathCandidates(emulator) ?? (selected ? [selected] : null)
-        if (target === 'finder') return revealInFinder(candidates ?? [cwd], cwd)
-        return candidates ? openInEditor(candidates, cwd) : handleOpenInEditor(cwd)
+        const printer = { sessionId: id, cwd }
+        if (target === 'finder') return revealInFinder(candidates ?? [cwd], printer)
+        return candidates ? openInEditor(candidates, printer) : handleOpenInEditor(cwd)
       },
       direction => emulator.scrollLines(direction * Math.max(1, emulator.rows - 1)),
     )
@@ -228,7 +229,12 @@ export function TerminalView(props: TerminalViewProps) {
         </div>
       )}
       {selection && (
-        <SelectionMenu selection={selection} cwd={cwd} remoteHost={remoteHost} onClose={closeMenu} />
+        <SelectionMenu
+          selection={selection}
+          printer={{ sessionId: id, cwd }}
+          remoteHost={remoteHost}
+          onClose={closeMenu}
+        />
       )}
     </div>
   )

@@ -8,13 +8,13 @@ import type { TerminalViewProps } from './terminal-view'
 
 type LinkProps = Pick<
   TerminalViewProps,
-  'cwd' | 'remoteHost' | 'fileLinksEnabled' | 'linkSchemes' | 'onSessionLink'
+  'id' | 'cwd' | 'remoteHost' | 'fileLinksEnabled' | 'linkSchemes' | 'onSessionLink'
 >
 
 /** What can be clicked in a terminal's output. */
 export function useTerminalLinks(
   terminal: Terminal | undefined,
-  { cwd, remoteHost, fileLinksEnabled = true, linkSchemes, onSessionLink }: LinkProps,
+  { id, cwd, remoteHost, fileLinksEnabled = true, linkSchemes, onSessionLink }: LinkProps,
 ): void {
   const openExternally = useEffectEvent((uri: string) => openLinkExternally(uri, linkSchemes))
   const openSession = useEffectEvent((link: string) => onSessionLink?.(link))
@@ -34,9 +34,9 @@ export function useTerminalLinks(
 
   useEffect(() => {
     if (!terminal || !findsFiles) return
-    const links = registerFilePathLinks(terminal, cwd)
+    const links = registerFilePathLinks(terminal, { sessionId: id, cwd })
     return () => links.dispose()
-  }, [terminal, cwd, findsFiles])
+  }, [terminal, id, cwd, findsFiles])
 
   useEffect(() => {
     if (!terminal || !findsSessions) return

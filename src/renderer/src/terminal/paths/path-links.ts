@@ -1,5 +1,5 @@
 import type { IBuffer, IDisposable, ILink, ILinkProvider, Terminal } from '@xterm/xterm'
-import { openFileInEditor } from '../../open-outside'
+import { openFileInEditor, type Printer } from '../../open-outside'
 import { type CellEntry, readRow, textOf } from './buffer-rows'
 
 /** Longer lines are not read to their ends, in either direction. */
@@ -60,9 +60,9 @@ export class FilePathLinkProvider implements ILinkProvider {
   }
 }
 
-/** File paths in the terminal open in the editor, relative ones from the folder. */
-export function registerFilePathLinks(terminal: Terminal, cwd: string): IDisposable {
-  const open: OpenPath = (path, line, column) => void openFileInEditor({ path, line, column }, cwd)
+/** File paths in the terminal open in the editor. */
+export function registerFilePathLinks(terminal: Terminal, { sessionId, cwd }: Printer): IDisposable {
+  const open: OpenPath = (path, line, column) => void openFileInEditor({ path, line, column }, cwd, sessionId)
   return terminal.registerLinkProvider(new FilePathLinkProvider(terminal, open))
 }
 
