@@ -32,7 +32,12 @@ const idOf = (name: string) => `${name}-0000000000`
 
 const named = async (name: string, role = 'button') =>
   (await page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`))!
-const press = async (name: string, role?: string) => (await named(name, role)).click()
+const press = async (name: string, role?: string) => {
+  const button = await named(name, role)
+  // Nothing can be pressed while the panel reads the folder.
+  await page.waitForFunction(button => !button.matches(':disabled'), {}, button)
+  await button.click()
+}
 /** By its id: what a row is called says also what its agent does. */
 const openSession = (name: string) => page.locator(`[data-session-item="${idOf(name)}"]`).click()
 const shows = (text: string) =>
@@ -288,9 +293,9 @@ test('the person pushes a new branch, signs in to GitHub with a code, and makes 
   appendFileSync(inHome('.bash_profile'), `PATH="${inHome('bin')}:$PATH"\n`)
   await openSession('one')
   await press('Source Control')
-  // What has taken another's place takes no press for a moment, and nothing does while the panel reads the folder.
+  // What has taken another's place takes no press for a moment.
   const pressNext = async (name: string) => {
-    await page.waitForFunction(button => !button.matches(':disabled'), {}, await named(name))
+    await named(name)
     await new Promise(resolve => setTimeout(resolve, 450))
     await press(name)
   }

@@ -177,6 +177,7 @@ export function useLongStep(): string | undefined {
 }
 
 let readings = 0
+let newest = 0
 
 /** Reads the folder anew. What failed before it may stay in sight meanwhile. */
 export function loadFolder(error: string | null = null): Promise<void> {
@@ -194,27 +195,32 @@ export async function readFolder(): Promise<void> {
   const reading = ++readings
   const done = moves.filter(({ isDone }) => isDone)
   /** A newer reading may have overtaken this one. */
-  const isLatest = () => reading === readings && readPanel().folder === folder
-  const history = window.api.gitLog(folder).then(
-    commits => isLatest() && changePanel({ commits }),
-    failure => console.error('Failed to load git history:', failure),
-  )
+  const isNews = () => reading > newest && readPanel().folder === folder
   try {
-    const told = await window.api.getGitStatus(folder)
-    if (isLatest()) {
-      const { moves, status } = readPanel()
-      if (describeNext(status) !== describeNext(told)) justReplaced = { status, at: performance.now() }
-      show(
-        told,
-        moves.filter(move => !done.includes(move)),
-      )
-    }
+    const [told, commits] = await Promise.all([window.api.getGitStatus(folder), readHistory(folder)])
+    if (!isNews()) return
+    newest = reading
+    const { moves, status } = readPanel()
+    if (describeNext(status) !== describeNext(told)) justReplaced = { status, at: performance.now() }
+    changePanel({ commits })
+    show(
+      told,
+      moves.filter(move => !done.includes(move)),
+    )
   } catch (failure) {
     const words = errorWords(failure) || 'Failed to load git status'
     const { error } = readPanel()
-    if (isLatest() && !error?.includes(words)) {
+    if (isNews() && !error?.includes(words)) {
       changePanel({ error: [error, words].filter(Boolean).join('\n') })
     }
   }
-  await history
+}
+
+async function readHistory(folder: string): Promise<readonly Commit[]> {
+  try {
+    return await window.api.gitLog(folder)
+  } catch (failure) {
+    console.error('Failed to load git history:', failure)
+    return readPanel().commits
+  }
 }
