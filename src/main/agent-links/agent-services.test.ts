@@ -55,7 +55,7 @@ beforeEach(() => {
   services = createAgentServices({
     store,
     broadcast: ((...event: unknown[]) => events.push(event)) as Broadcast,
-    codexHome: join(folder, 'codex'),
+    codexHome: () => join(folder, 'codex'),
     isClaudeNew: () => false,
     listPtyPids: () => terminals.host.listPtyPids(),
     screens: () => terminals.mirror,

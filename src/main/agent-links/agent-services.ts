@@ -18,7 +18,7 @@ import { commandAtPrompt, isTypedCommand } from './typed-input/typed-command'
 interface AgentServicesDependencies {
   store: RecordStore
   broadcast: Broadcast
-  codexHome: string
+  codexHome(): string
   /** No conversation of Claude Code was ever kept here. */
   isClaudeNew(): boolean
   /** The terminals' shells by process id. */

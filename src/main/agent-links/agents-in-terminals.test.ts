@@ -55,7 +55,7 @@ beforeEach(() => {
   agents = createAgentServices({
     store,
     broadcast: () => {},
-    codexHome: codexHome(env, home),
+    codexHome: () => codexHome(env, home),
     isClaudeNew: () => false,
     listPtyPids: () => terminals.host.listPtyPids(),
     screens: () => terminals.mirror,

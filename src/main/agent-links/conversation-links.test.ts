@@ -305,6 +305,23 @@ describe('at start', () => {
     expect(linked()).toEqual([LATER])
   })
 
+  test('no conversation is given up before a start file was asked where else they are', async () => {
+    talk('claude', OTHER)
+    talk('second', ID)
+    let account = 'claude'
+    const learnFolders = vi.fn(async () => {
+      account = 'second'
+    })
+    const start = () =>
+      new StoredLinkCheck(store, () => join(folder, account)).validateCliSessionIds(learnFolders)
+    setSessions(link('claude', OTHER))
+    await start()
+    expect(learnFolders).not.toHaveBeenCalled()
+    setSessions(link('claude', ID))
+    await start()
+    expect(linked()).toEqual([ID])
+  })
+
   test('what the person disconnected does not come back', async () => {
     talk('claude', ID)
     talk('second', OTHER)

@@ -8,6 +8,8 @@ let home: string
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'aliases-'))
   vi.stubEnv('HOME', home)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', '')
+  vi.stubEnv('CODEX_HOME', '/mine')
   vi.spyOn(console, 'log').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
@@ -29,6 +31,12 @@ test('aliases come from the interactive shell, past what its profile prints and 
     ['x', 'a'],
   ])
   expect(console.log).toHaveBeenCalledWith('[cli-session] loaded 2 shell aliases')
+})
+
+test('where agents keep their files comes from there, too, unless it is known', async () => {
+  writeFileSync(join(home, '.bashrc'), 'export CLAUDE_CONFIG_DIR="$HOME/a b" CODEX_HOME=/other\n')
+  expect(await loadShellAliases('bash')).toEqual(new Map())
+  expect(process.env).toMatchObject({ CLAUDE_CONFIG_DIR: `${home}/a b`, CODEX_HOME: '/mine' })
 })
 
 test('a shell that fails or does not exist gives none', async () => {

@@ -27,11 +27,16 @@ export class StoredLinkCheck {
   /**
    * Sets links aside whose conversations aren't there, and takes back those that are there again: agents delete old ones, and
    * with another folder, as for a second account, they have others. Answers for the sessions that lack theirs where it was
-   * looked for.
+   * looked for. `learnFolders` is awaited before the first one is given up: it may tell where else an agent keeps them.
    */
-  async validateCliSessionIds(): Promise<Map<string, string>> {
+  async validateCliSessionIds(learnFolders?: () => Promise<void>): Promise<Map<string, string>> {
     log('Starting validation...')
-    const isThere = this.look()
+    let isThere = this.look()
+    const stored = storedWorkspaces(this.store).flatMap(workspace => workspace.sessions)
+    if (learnFolders && stored.some(session => session.cliSessionId && isThere(session) === false)) {
+      await learnFolders()
+      isThere = this.look()
+    }
     const unused = await this.findUnused(isThere)
 
     const workspaces = storedWorkspaces(this.store)

@@ -36,7 +36,7 @@ export function composeAgents({
   const agents = createAgentServices({
     store,
     broadcast: messages.broadcast,
-    codexHome: codexHome(process.env, app.paths.home),
+    codexHome: () => codexHome(process.env, app.paths.home),
     isClaudeNew: () => hasNoClaudeConversations(claudeConfigDir(process.env, app.paths.home)),
     listPtyPids: () => terminals().host.listPtyPids(),
     screens: () => terminals().mirror,
@@ -120,7 +120,7 @@ export function composeAgentConversations({
 export async function prepareRestores(services: Pick<Services, 'app' | 'store' | 'agents'>): Promise<void> {
   const { links, restores } = services.agents
   try {
-    links.lost = await linkCheck(services).validateCliSessionIds()
+    links.lost = await linkCheck(services).validateCliSessionIds(services.agents.ensureShellAliases)
   } finally {
     // Or what they ran would run again.
     restores.markLinkedSessions()

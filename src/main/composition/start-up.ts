@@ -32,7 +32,10 @@ export async function startUp(services: Services): Promise<void> {
   })
 
   await fixPath(app.system)
-  watchFolders(agentFolders(app.paths.home), folder => tell(silentFolderNotice(folder)))
+  watchFolders(
+    () => agentFolders(app.paths.home),
+    folder => tell(silentFolderNotice(folder)),
+  )
   await askFolders()
   const lost = await readWhatIsStored(services)
   if (lost) tell(lost)

@@ -15,7 +15,7 @@ export function composeUsage({
   messages,
   hooks,
 }: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'hooks'>): UsageTracker {
-  const codexSessions = join(codexHome(process.env, app.paths.home), 'sessions')
+  const codexSessions = () => join(codexHome(process.env, app.paths.home), 'sessions')
   const tracker = new UsageTracker(codexSessions, () => storedSettings(store).usageAlerts)
   hooks.bridge.on('claude-statusline', payload => tracker.ingestClaudeStatusLine(payload))
   tracker.on('update', snapshot => messages.broadcast('usageUpdate', snapshot))

@@ -21,7 +21,7 @@ test('nothing is looked at in a folder that is silent, until it answers again', 
     writeFileSync(join(folder, 'a.json'), '{"a":1}')
   }
   const told = vi.fn()
-  watchFolders(folders, told)
+  watchFolders(() => folders, told)
   await askFolders()
 
   let answer = () => {}

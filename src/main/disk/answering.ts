@@ -10,12 +10,12 @@ import { inTime, silentWords } from './in-time'
  */
 
 const silent = new Set<string>()
-let watched: readonly string[] = []
+let watched: () => readonly string[] = () => []
 let tell: (folder: string) => void = () => {}
 let asking: Promise<void> | undefined
 
 /** `onSilent` hears of the first one that is silent, and again only after all have answered. */
-export function watchFolders(folders: readonly string[], onSilent: (folder: string) => void): void {
+export function watchFolders(folders: () => readonly string[], onSilent: (folder: string) => void): void {
   watched = folders
   tell = onSilent
 }
@@ -30,7 +30,7 @@ export function askFolders(): Promise<void> {
 
 /** One after another, since each look that hangs keeps a thread. */
 async function askInTurn(): Promise<void> {
-  for (const folder of watched) {
+  for (const folder of watched()) {
     if (await answers(folder)) silent.delete(folder)
     else {
       if (silent.size === 0) tell(folder)

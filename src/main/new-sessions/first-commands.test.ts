@@ -26,7 +26,7 @@ async function begin(record: Partial<TerminalSession>, startFile = '') {
   const agents = createAgentServices({
     store,
     broadcast: () => {},
-    codexHome: join(folder, 'codex'),
+    codexHome: () => join(folder, 'codex'),
     isClaudeNew: () => false,
     listPtyPids: () => host.listPtyPids(),
     screens: () => mirror,

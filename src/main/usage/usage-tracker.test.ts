@@ -18,7 +18,7 @@ beforeEach(() => {
   settings = DEFAULT_USAGE_ALERTS
   alerts = []
   tracker = new UsageTracker(
-    sessions,
+    () => sessions,
     () => settings,
     () => 1000,
   )
@@ -121,7 +121,10 @@ describe('Codex', () => {
   }
   /** One reading. */
   const read = async () => {
-    const reader = new UsageTracker(sessions, () => settings)
+    const reader = new UsageTracker(
+      () => sessions,
+      () => settings,
+    )
     reader.on('threshold', alert => alerts.push(alert))
     onTestFinished(() => reader.stop())
     const updated = new Promise(resolve => reader.once('update', resolve))
@@ -144,7 +147,10 @@ describe('Codex', () => {
   test('old conversations and missing ones tell nothing, and it is asked again every minute', async () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
     onTestFinished(() => void vi.useRealTimers())
-    const reader = new UsageTracker(sessions, () => settings)
+    const reader = new UsageTracker(
+      () => sessions,
+      () => settings,
+    )
     onTestFinished(() => reader.stop())
     const updates = vi.fn()
     reader.on('update', updates)

@@ -27,7 +27,7 @@ export class UsageTracker extends EventEmitter<UsageEvents> {
   private readonly fired = new Set<string>()
 
   constructor(
-    private readonly codexSessions: string,
+    private readonly codexSessions: () => string,
     /** Null while nobody could see an alert; it is given later then. */
     private readonly alertSettings: () => UsageAlertSettings | null,
     private readonly now: () => number = Date.now,
@@ -77,7 +77,7 @@ export class UsageTracker extends EventEmitter<UsageEvents> {
     try {
       await askFolders()
       const tooLate = AbortSignal.timeout(CODEX_TIME_LIMIT_MS)
-      const usage = await readCodexUsage(this.codexSessions, this.now(), tooLate)
+      const usage = await readCodexUsage(this.codexSessions(), this.now(), tooLate)
       if (usage) this.update({ codex: { ...usage, updatedAt: this.now() } })
     } catch (error) {
       console.error('[UsageTracker] Codex usage read failed:', error)

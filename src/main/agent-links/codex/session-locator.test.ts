@@ -34,7 +34,7 @@ beforeEach(() => {
   openFiles = new Map()
   found = []
   givenUp = []
-  locator = new CodexSessionLocator(folder, {
+  locator = new CodexSessionLocator(() => folder, {
     isClaimed: id => claimed.has(id),
     findProcess: async shellPid => processes.get(shellPid) ?? null,
     heldRollouts: async pid => openFiles.get(pid) ?? null,

@@ -91,7 +91,7 @@ export class CodexSessionLocator {
   private lastKey = 0
 
   constructor(
-    private readonly codexHome: string,
+    private readonly codexHome: () => string,
     dependencies: Partial<CodexSessionLocatorDependencies> = {},
   ) {
     this.dependencies = {
@@ -99,7 +99,7 @@ export class CodexSessionLocator {
       findProcess: findCodex,
       heldRollouts: heldCodexRollouts,
       isAlive,
-      hasLocks: () => existsSync(join(codexHome, LOCKS)),
+      hasLocks: () => existsSync(join(codexHome(), LOCKS)),
       now: Date.now,
       pollMs: POLL_MS,
       ...dependencies,
@@ -217,7 +217,7 @@ export class CodexSessionLocator {
   /** The conversations nobody has that fit a watch, the earliest first. */
   private async candidates(): Promise<CodexRolloutMeta[]> {
     const folders = new Set(
-      [...this.watches.values()].flatMap(({ start }) => dayFolders(this.codexHome, start.startedAt)),
+      [...this.watches.values()].flatMap(({ start }) => dayFolders(this.codexHome(), start.startedAt)),
     )
     const rollouts: CodexRolloutMeta[] = []
     for (const folder of folders) {
