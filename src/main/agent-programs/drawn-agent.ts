@@ -25,6 +25,9 @@ export function drawnAgent(screen: TerminalScreen, known: AgentKind | null): Age
   const composer = rows.findLastIndex(row => COMPOSER.test(row))
   // What stands higher belongs to the conversation.
   const lowest = Math.max(bottom, panel, composer)
+  // An agent's own rows are set in there, but for the first one below a line. Others were printed after its end.
+  const below = rows.slice(lowest === bottom ? lowest + 2 : lowest + 1, screen.cursorRow() + 1)
+  if (!asks && below.some(row => /^\S/.test(row))) return null
   if (panel >= 0 && panel === lowest) return 'opencode'
   // Today's versions have it between two rules.
   if (composer >= 0 && (composer === lowest || (top >= 0 && composer === top + 1))) return 'codex'

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { terminalScreen } from '../../../test/terminal-screen'
+import { drawnAgent } from './drawn-agent'
 import { AGENT_PROGRAMS } from './programs'
 
 const RULE = '─'.repeat(60)
@@ -60,6 +61,14 @@ test.each<[where: string, expected: boolean, rows: string[]]>([
   ['a list, where it is hidden', false, ['  Models', '', `› ${HERE}One${HIDDEN}`, '', '  esc back']],
 ])("Codex's cursor in %s", async (_, expected, rows) => {
   expect(await hasCursor('codex', rows)).toBe(expected)
+})
+
+test('an agent has ended where others have printed below its box', async () => {
+  const agy = ['  You said: Hi', RULE, '> ', RULE, '? for shortcuts']
+  const agentIn = async (rows: string[]) => drawnAgent(await terminalScreen(rows.join('\r\n')), null)
+  expect(await agentIn(agy)).toBe('agy')
+  expect(await agentIn([...agy, 'Killed', 'shop ▶ cat > notes', ''])).toBeNull()
+  expect(await agentIn(['• Done.', '', '› Killed', 'shop ▶ cat > notes', ''])).toBeNull()
 })
 
 const NOTICE = "• Unrecognized command '/home'. Type more."

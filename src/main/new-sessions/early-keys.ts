@@ -64,7 +64,7 @@ export class EarlyKeys {
   isAskedInLine(): boolean {
     const { mirror } = this.deps
     // Where pastes are marked, it is a prompt.
-    if (mirror.bracketedPaste(this.id)) return false
+    if (mirror.bracketedPaste(this.id) === true) return false
     const { before } = mirror.inputLine(this.id)
     if (awaitsAnswer(before)) this.question = before.trimEnd()
     return this.question !== '' && before.startsWith(this.question)
@@ -162,6 +162,8 @@ export class EarlyKeys {
     const isQuiet = Date.now() - restsSince(this.id) >= QUIET_MS
     // Some clear the screen long before they draw anything.
     const isDrawn = mirror.screen(this.id).length > 0
-    return isQuiet && isDrawn && mirror.bracketedPaste(this.id) && !mirror.showsAwaitingInput(this.id)
+    return (
+      isQuiet && isDrawn && mirror.bracketedPaste(this.id) !== false && !mirror.showsAwaitingInput(this.id)
+    )
   }
 }

@@ -99,8 +99,8 @@ test.runIf(isInstalled('tmux'))(
     const { chats, host, mirror, openShell, agentCommand, link } = startChats()
     const id = await openShell()
     const name = id.slice(0, 8)
-    host.writeInput(id, `tmux -L ${name} -f /dev/null new "PS1='$ ' ${PASTE_SHELL}"\r`)
-    await eventually(() => expect(mirror.screen(id)[0]).toBe('$'))
+    host.writeInput(id, `tmux -L ${name} -f /dev/null new "PS1='tmux $ ' ${PASTE_SHELL}"\r`)
+    await eventually(() => expect(mirror.screen(id)[0]).toBe('tmux $'))
     const script = `void told().then(() => process.kill(process.pid, 'SIGKILL'))
       await agent.message(); await agent.work(60_000)`
     const { command, tell } = agentCommand('claude', script)
@@ -128,11 +128,16 @@ test.runIf(isInstalled('tmux'))(
     const { hands, host, mirror, openShell } = startChats()
     const id = await openShell()
     const name = id.slice(0, 8)
-    host.writeInput(id, `tmux -L ${name} -f /dev/null new "PS1='$ ' ${PASTE_SHELL}"\r`)
-    await eventually(() => expect(mirror.screen(id)[0]).toBe('$'))
+    host.writeInput(id, `tmux -L ${name} -f /dev/null new "PS1='tmux $ ' ${PASTE_SHELL}"\r`)
+    await eventually(() => expect(mirror.screen(id)[0]).toBe('tmux $'))
     host.writeInput(id, '\x1b')
-    await hands.typing.leaveComment(id, 'echo one\necho two')
-    await eventually(() => expect(mirror.screen(id).join('\n')).toMatch(/^\$\n\necho one\necho two\n\n/))
+    const left = hands.typing.leaveComment(id, 'echo one\necho two')
+    // Since version 3.4, tmux doesn't tell what its shell takes.
+    if (mirror.bracketedPaste(id) === null) await expect(left).rejects.toMatchObject({ code: 'no_paste' })
+    else {
+      await left
+      await eventually(() => expect(mirror.screen(id).join('\n')).toMatch(/\$\n\necho one\necho two\n\n/))
+    }
     spawnSync('tmux', ['-L', name, 'kill-server'])
   },
 )

@@ -213,7 +213,7 @@ export class InFrontReader {
     // One that has drawn nothing yet has not ended, nor has one that may yet come on another machine.
     const isStarting = isOwnProgram(front) || (Boolean(elsewhere) && seenIn === undefined)
     // An agent that is ending takes no pastes any more, and reads nothing.
-    const takesPaste = mirror.bracketedPaste(terminalId)
+    const takesPaste = mirror.bracketedPaste(terminalId) !== false
     const hasCursorInBox = agent && (takesPaste ? mirror.hasCursorInBox(terminalId, agent) : false)
     // What people open takes the cursor out of the box.
     const isBoxDue =
@@ -235,7 +235,7 @@ export class InFrontReader {
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
         isAgentUnready: agent ? isBoxDue && !hasStarted : isOwnProgram(front),
         isPager: front?.isPager === true,
-        losesTabs: isShell && (front.isFish === true || !mirror.bracketedPaste(terminalId)),
+        losesTabs: isShell && (front.isFish === true || mirror.bracketedPaste(terminalId) === false),
         asksBefore: !agent && hadAgent && seenIn === undefined ? this.question(terminalId) : null,
         hasAgentEnded: hadAgent && !agent && !isStarting,
         // One tmux may run several agents, one after another.
@@ -250,7 +250,7 @@ export class InFrontReader {
   private question(terminalId: string): string | null {
     const { mirror } = this.deps
     const line = mirror.inputLine(terminalId).before
-    return !mirror.bracketedPaste(terminalId) && awaitsAnswer(line) ? line.trim() : null
+    return mirror.bracketedPaste(terminalId) !== true && awaitsAnswer(line) ? line.trim() : null
   }
 
   private agentIn(
@@ -261,7 +261,7 @@ export class InFrontReader {
   ): AgentKind | null {
     const { mirror, recordedAgent } = this.deps
     // Agents take pastes. Commands that merely read their input don't, and neither does an agent that only prints an answer.
-    const takesPaste = mirror.bracketedPaste(terminalId)
+    const takesPaste = mirror.bracketedPaste(terminalId) !== false
     if (!front || front.reader === 'other') {
       if (!takesPaste) return null
       // An agent that ended without tidying up has left its box to the program that follows. A clock that was set tells nothing.

@@ -13,6 +13,11 @@ beforeEach(() => {
 const ASKING = [
   ['bash', 'rm -i dist/made', /remove .*\?$/],
   ['zsh -f', 'rm dist/*', /\[yn\]\?$/],
+  [
+    'tmux -S ~/tmux -f /dev/null new bash \\; set destroy-unattached on \\; set status off',
+    'rm -i dist/made',
+    /remove .*\?$/,
+  ],
 ] as const
 
 test.each(ASKING.filter(([shell]) => isInstalled(shell.split(' ')[0]!)))(

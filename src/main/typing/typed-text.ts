@@ -116,7 +116,7 @@ export class TypedText {
     const { agent, hasCursorInBox, isFormer } = this.front
     if (text === '') return
     if (!agent) {
-      const takesPaste = tools.mirror.bracketedPaste(terminalId)
+      const takesPaste = tools.mirror.bracketedPaste(terminalId) !== false
       tools.terminals.endEscape(terminalId, takesPaste)
       tools.keyboard.write(terminalId, encodeTerminalText(text, takesPaste))
       return
@@ -205,7 +205,7 @@ export class TypedText {
   }
 
   private encode({ text, as }: TextPiece): string {
-    const takesPaste = !this.typist.force || this.tools.mirror.bracketedPaste(this.terminalId)
+    const takesPaste = !this.typist.force || this.tools.mirror.bracketedPaste(this.terminalId) !== false
     return as === 'paste' && takesPaste ? encodePaste(text) : encodeTerminalText(text, false)
   }
 
@@ -358,7 +358,7 @@ export class TypedText {
     const { inFront, mirror } = this.tools
     if (!this.front.agent || this.typist.force) return true
     const now = await inFront.readAgain(this.terminalId, this.front)
-    return now === 'same' || (now === 'covered' && mirror.bracketedPaste(this.terminalId))
+    return now === 'same' || (now === 'covered' && mirror.bracketedPaste(this.terminalId) !== false)
   }
 
   /** Answers what to tell whoever wanted the text typed, of which an agent that has ended read nothing. */

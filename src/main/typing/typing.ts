@@ -224,7 +224,7 @@ export class Typing {
       try {
         const front = await this.lookFirst(terminalId, text, typist)
         // Each of its lines would be a command, or an answer.
-        if (typist.adds && !mirror.bracketedPaste(terminalId)) throw takesNoPaste()
+        if (typist.adds && !(mirror.bracketedPaste(terminalId) ?? front.agent)) throw takesNoPaste()
         const whole = typist.adds && front.holdsText ? `\n\n${text}` : text
         const typed = new TypedText(
           { ...this.deps, keyboard: this.keyboard },

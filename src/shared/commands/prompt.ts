@@ -21,9 +21,9 @@ const YES_OR_NO = [
   /^(?:[\w.-]+: .+|(?:are you sure|do you want|continue|proceed|remove|override|overwrite|replace)\b.*)[?？]$/i,
 ]
 
-/** Whether a shell reads commands behind this text: many say so by asking for pastes to be marked. */
-export const isPrompt = (beforeCursor: string, marksPastes: boolean) =>
-  marksPastes || PROMPT_END.test(beforeCursor.trimEnd())
+/** Whether a shell reads commands behind this text: many say so by asking for pastes to be marked. Null where that can't be told. */
+export const isPrompt = (beforeCursor: string, marksPastes: boolean | null) =>
+  (marksPastes ?? !awaitsAnswer(beforeCursor)) || PROMPT_END.test(beforeCursor.trimEnd())
 
 /** Whether a program waits for an answer behind this text, such as one that a shell's start file runs. */
 export const awaitsAnswer = (beforeCursor: string) =>

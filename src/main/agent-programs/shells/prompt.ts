@@ -1,3 +1,4 @@
+import { awaitsAnswer } from '../../../shared/commands/prompt'
 import type { TerminalScreen } from '../screen/terminal-screen'
 
 /** What zsh names before the ">" of a continuation prompt: the constructs that aren't closed yet. */
@@ -51,13 +52,19 @@ function isContinuationPrompt(prompt: string): boolean {
 
 /**
  * Whether a line that was typed stands behind a prompt at which a shell reads commands. Null while the line isn't on
- * the screen. `editing`: a line editor is at work, which a program that merely reads a line does without.
+ * the screen. `editing`: a line editor is at work, which a program that merely reads a line does without; null where that can't
+ * be told.
  */
-export function standsAtPrompt(screen: TerminalScreen, line: string, editing: boolean): boolean | null {
+export function standsAtPrompt(
+  screen: TerminalScreen,
+  line: string,
+  editing: boolean | null,
+): boolean | null {
   const shown = textBeforeCursor(screen, line.length).trimEnd()
   if (!shown.endsWith(line)) return null
   const prompt = shown.slice(0, shown.length - line.length).trim()
-  return prompt !== '' && !asksForMore(prompt, line) && (editing || PLAIN_PROMPT.test(prompt))
+  const isPrompt = (editing ?? !awaitsAnswer(prompt)) || PLAIN_PROMPT.test(prompt)
+  return prompt !== '' && !asksForMore(prompt, line) && isPrompt
 }
 
 /** With the rows above, where a line of that length needs them: fish breaks its lines itself (seen in 3.6). */

@@ -60,7 +60,7 @@ export abstract class ScreenReaders {
   }
 
   /** As `standsAtPrompt`. */
-  hasAtPrompt(id: string, line: string, editing: boolean): boolean | null {
+  hasAtPrompt(id: string, line: string, editing: boolean | null): boolean | null {
     return this.read(id, screen => standsAtPrompt(screen, line, editing), null)
   }
 

@@ -31,6 +31,17 @@ function startMirror() {
 
 afterEach(() => vi.useRealTimers())
 
+test('what runs in a tmux of today never says that it takes pastes, but what it asks can be read', async () => {
+  const { events, mirror } = startMirror()
+  events.emit('created', 'a', 80, 30)
+  events.emit('output', 'a', '\x1b[?1006l\x1b[?1005l\x1b[?2004hRemove 214 packages? [y/N] ')
+  await mirror.flush('a')
+  expect([mirror.bracketedPaste('a'), mirror.asksYesOrNo('a')]).toEqual([null, true])
+  events.emit('output', 'a', '\x1b[?1005l\x1b[?2004l\x1b[?1049l\x1b[?2004h')
+  await mirror.flush('a')
+  expect([mirror.bracketedPaste('a'), mirror.asksYesOrNo('a')]).toEqual([true, false])
+})
+
 test('A mirror follows its terminal from before its start to after its end', async () => {
   const { events, mirror, notices, waiting } = startMirror()
   events.emit('output', 'a', 'to nobody')

@@ -34,6 +34,8 @@ const ERASE_SCROLLBACK_PARAM = 3
 const CLIPBOARD = 52
 /** The mode in which programs take pastes. */
 const BRACKETED_PASTE = 2004
+/** What a tmux turns off right before that as it starts, since version 3.4. It leaves that on, whatever runs in it (seen in 3.5a). */
+const UTF8_MOUSE = 1005
 
 export interface ResizeNotice {
   cols: number
@@ -65,6 +67,10 @@ interface Mirror {
   /** When somebody last typed while it could stand in this agent's. */
   boxesFoundAt: Map<AgentKind, number>
   takesPastesSince: number
+  /** A tmux takes them, for all that runs in it. */
+  isPasteOfTmux: boolean
+  /** The mode that was turned off last, if none was turned on since. */
+  modeLeft: number | undefined
 }
 
 /**
@@ -128,6 +134,8 @@ export class TerminalMirror extends ScreenReaders {
       cursorTells: false,
       boxesFoundAt: new Map(),
       takesPastesSince: 0,
+      isPasteOfTmux: false,
+      modeLeft: undefined,
     }
     terminal.onResize(() => {
       mirror.status = undefined
@@ -136,12 +144,17 @@ export class TerminalMirror extends ScreenReaders {
       mirror.title = title
     })
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, parameters => {
-      if (parameters.includes(BRACKETED_PASTE)) mirror.takesPastesSince = this.now()
+      if (parameters.includes(BRACKETED_PASTE)) {
+        mirror.takesPastesSince = this.now()
+        mirror.isPasteOfTmux = mirror.modeLeft === UTF8_MOUSE
+      }
+      mirror.modeLeft = undefined
       return false
     })
     // Programs leave this mode when they end, and shells before they start one.
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, parameters => {
       if (parameters.includes(BRACKETED_PASTE)) mirror.cursorTells = false
+      mirror.modeLeft = parameters.at(-1) as number
       return false
     })
     terminal.parser.registerOscHandler(CLIPBOARD, data => {
@@ -269,14 +282,17 @@ export class TerminalMirror extends ScreenReaders {
     return this.mirrors.get(id)?.boxesFoundAt.get(agent) ?? 0
   }
 
-  bracketedPaste(id: string): boolean {
-    return this.mirrors.get(id)?.terminal.modes.bracketedPasteMode ?? false
+  /** Whether the program in front takes pastes. Null where a tmux takes them for it, and tells nobody what it wants. */
+  bracketedPaste(id: string): boolean | null {
+    const mirror = this.mirrors.get(id)
+    if (!mirror?.terminal.modes.bracketedPasteMode) return false
+    return mirror.isPasteOfTmux ? null : true
   }
 
   /** Whoever takes pastes reads whole texts, and can be asked for something else. */
   asksYesOrNo(id: string): boolean {
     const screen = this.screenOf(id)
-    if (!screen || this.bracketedPaste(id)) return false
+    if (!screen || (this.bracketedPaste(id) ?? this.awaitsMessage(id))) return false
     const rows = screen.shown().slice(0, screen.cursorRow() + 1)
     const start = rows.findLastIndex(row => !row.continuesAbove)
     return asksYesOrNo(joinWrapped(rows.slice(start)).join(''))
