@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { terminalScreen } from '../../../test/terminal-screen'
-import { readCodexInput } from './codex/input'
+import { codexQueueKey, readCodexInput } from './codex/input'
 import { hasCursorInOpencodeComposer, readOpencodeInput } from './opencode/input'
 import { readRuledBox } from './screen/ruled-box'
 
@@ -75,6 +75,27 @@ describe("Codex's composer", () => {
   ])('%s', async (_case, text, reading) => {
     expect(readCodexInput(await terminalScreen(text))).toEqual(reading)
   })
+})
+
+test.each([
+  ['its message right above the time', ['', '› Go on', '  with it'], 'Working (2s • esc to interrupt)', null],
+  [
+    'a command that runs',
+    ['• I look.', '', '    ▸ 2 tool calls · Running ls'],
+    'Working (2s • esc to interrupt)',
+    null,
+  ],
+  ['an answer', ['› Go on', '', '• I have'], 'Working (2s • esc to interrupt)', '\t'],
+  [
+    'the end of an answer, below its message, with vim’s keys',
+    ['› Go on', '  the last words'],
+    'Working (2s • esc twice to interrupt)',
+    '\t',
+  ],
+])('Codex shows %s', async (_case, above, time, key) => {
+  const screen = await terminalScreen(lines(...above, '', `• ${time}`, '', '› ', '', '  ? for shortcuts'))
+  expect(codexQueueKey(screen, '⠇ Mend | shop')).toBe(key)
+  expect(codexQueueKey(screen, 'shop')).toBe(key)
 })
 
 describe("OpenCode's composer", () => {

@@ -206,6 +206,19 @@ test('OpenCode is stopped by two keys, also where the reason for its next try co
   }
 })
 
+test('Codex is stopped by a second key where the first one only leaves vim’s INSERT', async () => {
+  const { chats, open } = startChats()
+  const { id, heard, shows } = await open(
+    'codex',
+    `await agent.message()
+    for (const inserts of [true, false]) hear(await agent.work(60_000, { inserts }))`,
+  )
+  await chats.send(id, 'Go')
+  await shows({ working: true })
+  expect(await chats.interrupt(id)).toEqual({ status: 'stopped' })
+  await eventually(() => expect(heard()).toEqual([false, false]))
+})
+
 test('a stopped message comes back to the chat, and nothing else does', async () => {
   const { chats, open, host } = startChats()
   const { id, heard, shows } = await open('claude', untilStopped(true))

@@ -38,12 +38,16 @@ export function idle(width, state = {}) {
 
 /**
  * @param {number} width
- * @param {ComposerState & { seconds?: number, writes?: boolean, isFormer?: boolean }} [state]
+ * @param {ComposerState & { seconds?: number, writes?: boolean, isFormer?: boolean, inserts?: boolean }} [state] `inserts` with
+ * vim's keys
  */
-export function busy(width, { seconds = 3, writes = false, isFormer = false, ...input } = {}) {
+export function busy(
+  width,
+  { seconds = 3, writes = false, isFormer = false, inserts = false, ...input } = {},
+) {
   if (writes) return isFormer ? idle(width, input) : answering(width, input)
   return screen([
-    `• ${bold('Working')} ${dim(`(${seconds}s • esc to interrupt)`)}`,
+    `• ${bold('Working')} ${dim(`(${seconds}s • esc ${inserts ? 'twice ' : ''}to interrupt)`)}`,
     ...composer(width, input),
   ])
 }

@@ -1,6 +1,6 @@
 import { codexBuiltins } from '../../../shared/conversation/builtin-commands'
 import type { TextPiece } from '../agent-program'
-import { codexLastRows, holdsFirstMessage, isBusyRow, isCodexAskHint } from '../screen/busy'
+import { holdsFirstMessage, isBusyRow, isCodexAskHint, namesCodexKey } from '../screen/busy'
 import { type InputBoxReading, isInputBoxRule } from '../screen/input-box'
 import { endsInPanelKeys } from '../screen/key-hints'
 import { screenRows } from '../screen/rows'
@@ -24,8 +24,7 @@ const LISTED_COMMAND = /^[› ] \/\S+\s/
 
 /** Says that something is looked for in earlier messages, by what is typed now. */
 const SEARCH = /^\s*reverse-i-search:/
-/** Among the keys while it writes an answer, since version 0.173.0. While it does something else, the key stands beside the time. */
-const WRITES_ANSWER = /\besc to interrupt\b/
+const RUNS_COMMAND = /^\s+▸ (?:\d+ tool calls · )?Running\s/
 const QUEUE_KEY = '\t'
 
 /** To the beginning of a row, and a blank there: what follows is no command then. */
@@ -89,8 +88,17 @@ export function codexQueueKey(screen: TerminalScreen, title = ''): string | null
   // A long text covers the keys.
   if (readCodexInput(screen)?.clipped) return undefined
   const rows = screenRows(screen)
-  const writes = stateInTitle(title) === 'working' && !rows.some(isBusyRow)
-  return writes || codexLastRows(rows).some(row => WRITES_ANSWER.test(row)) ? QUEUE_KEY : null
+  const works = stateInTitle(title) === 'working' || rows.some(isBusyRow)
+  return (works && !isYetToWrite(rows)) || namesCodexKey(rows) ? QUEUE_KEY : null
+}
+
+/**
+ * The row with the time stands there while it writes, too, since version 0.181.0. What is right above it tells. Of a long answer,
+ * the message that it is for stays in the first row.
+ */
+function isYetToWrite(rows: readonly string[]): boolean {
+  const last = paragraphsOf(rows.slice(1, Math.max(0, rows.findLastIndex(isBusyRow)))).at(-1) ?? []
+  return last[0]?.startsWith(CODEX_PROMPT_GLYPH) === true || RUNS_COMMAND.test(last.at(-1) ?? '')
 }
 
 /** A command is one only at the very start, and so would be a path. */

@@ -9,13 +9,13 @@ import { isBlank, lastNonBlank } from './text'
 
 /** Below the row with Codex's keys, tmux has one of its own. */
 const CODEX_LAST_ROWS = 2
-const ESC_TO_INTERRUPT = /esc to interrupt/i
-/** Among Codex's keys while it writes an answer. */
-const CODEX_BUSY_KEYS = /\besc to interrupt\b/
+const STOP_KEY = /\besc to interrupt\b/i
+/** With vim's keys, Codex wants the key twice. */
+const ESC_TO_INTERRUPT = /\besc (?:twice )?to interrupt\b/i
 /** In place of them while a message waits in its composer until it has started. */
 const CODEX_STARTS = /^\s*Waiting for startup\b/
 /** The key beside the time that a turn has taken, as in "(1m 2s • esc to interrupt)". Agents write of the key alone, too. */
-const TIMED_ROW = /\((?:\d+\s?[hms]\s*)+[•·].*\besc to interrupt\b/i
+const TIMED_ROW = /\((?:\d+\s?[hms]\s*)+[•·].*\besc (?:twice )?to interrupt\b/i
 /** Codex's key hints under a question. They name the interrupt key too. */
 const CODEX_ASK_HINT = /tab to add notes|enter to submit (?:answer|all)/i
 const CLAUDE_SPINNER_ROW = /^\s*[·✢✳✶✻✽*]\s+[^\s()…][^()…]*…\s*\((?:\d|running\b|esc to interrupt\b)/
@@ -53,7 +53,15 @@ function namesKeyUnderBox(rows: readonly string[]): boolean {
   const below = end < 0 ? [] : rows.slice(end + 1)
   // A Claude Code that was killed left its box there, and a Codex asks below it.
   if (below.some(row => ESC_TO_INTERRUPT.test(row)) && !below.some(isCodexAskHint)) return true
-  return codexLastRows(rows).some(row => CODEX_BUSY_KEYS.test(row)) || holdsFirstMessage(rows)
+  return namesCodexKey(rows) || holdsFirstMessage(rows)
+}
+
+/** An agent at work that has the keys says how it is stopped, but not before Escape has left vim's INSERT. */
+export const namesStopKey = (rows: readonly string[]) => rows.some(row => STOP_KEY.test(row))
+
+/** Codex has the key in its row of keys while it writes an answer. */
+export function namesCodexKey(rows: readonly string[]): boolean {
+  return codexLastRows(rows).some(row => ESC_TO_INTERRUPT.test(row))
 }
 
 /** Codex has been sent a message that it takes up once it has started. Until then it takes no other. */

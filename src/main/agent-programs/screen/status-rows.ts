@@ -1,10 +1,12 @@
 import type { BackgroundCounts } from '../../../shared/conversation/snapshot'
-import { opencodeBusyRow } from './busy'
+import { codexLastRows, opencodeBusyRow } from './busy'
 import { inputBoxTop, rowsUnderLowestRule } from './input-box'
 import { collapseSpaces } from './text'
 
 /** With vim's keys, the way in which they act stands in front, unless they are commands. */
 const VIM_MODE = /^\s*-- [A-Z ]+ --/
+/** On the right below Codex's composer. */
+const CODEX_INSERTS = /\s{2}INSERT(?: ·|\s*$)/
 const MODE_ROW = /^\s*(?:-- [A-Z ]+ --\s*)?(?:⏵⏵|⏸)\s*(.+?)\s+on\b/
 const MODE_WORDS: Record<string, string> = {
   'bypass permissions': 'bypass',
@@ -32,9 +34,10 @@ export function screenAgentMode(rows: readonly string[]): string | null {
   return null
 }
 
-/** Claude Code's box has vim's keys, and Escape would only make them commands. */
+/** The agent's box has vim's keys, and Escape would only make them commands. */
 export function escapeLeavesVimMode(rows: readonly string[]): boolean {
-  return rowsUnderLowestRule(rows)?.some(row => VIM_MODE.test(row)) ?? false
+  const isClaudes = rowsUnderLowestRule(rows)?.some(row => VIM_MODE.test(row)) ?? false
+  return isClaudes || codexLastRows(rows).some(row => CODEX_INSERTS.test(row))
 }
 
 /** What runs in the background by the agent's status rows, or null when nothing does. */

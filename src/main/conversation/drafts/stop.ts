@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatSender, StopResult } from '../../../shared/conversation/chat-result'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
-import { opencodeAwaitsSecondEsc, opencodeBusyRow } from '../../agent-programs/screen/busy'
+import { namesStopKey, opencodeAwaitsSecondEsc, opencodeBusyRow } from '../../agent-programs/screen/busy'
 import { escapeLeavesVimMode } from '../../agent-programs/screen/status-rows'
 import { ESCAPE } from '../../typing/keys'
 import type { ConversationDependencies } from '../dependencies'
@@ -72,9 +72,12 @@ export class Stops {
       const isDue = () => opencodeAwaitsSecondEsc(rows(), Date.now() - pressedAt > ESCAPES_APART_MS)
       return opencodeAwaitsSecondEsc(rows()) ? null : async () => isDue()
     }
-    if (!escapeLeavesVimMode(rows())) return null
+    const isMode = escapeLeavesVimMode(rows())
+    if (!isMode && namesStopKey(rows())) return null
     return async () =>
-      !escapeLeavesVimMode(rows()) && (await this.agents.refresh(sessionId, { force: true })).working
+      !escapeLeavesVimMode(rows()) &&
+      (isMode || namesStopKey(rows())) &&
+      (await this.agents.refresh(sessionId, { force: true })).working
   }
 
   private async pressSecond(
