@@ -491,3 +491,18 @@ test('a card says where a command holds signs that nobody sees', () => {
   const card = new Cards(deps as never).read('a', 'claude')
   expect(card?.context).toEqual(['…', 'rm ⟨U+202E⟩txt.yal'])
 })
+
+test('what Codex wants to edit is known from its patch', () => {
+  const patch = (...files: string[]): ToolPart => {
+    const input = `*** Begin Patch\n${files.map(file => `*** Add File: ${file}\n+a`).join('\n')}`
+    return { kind: 'tool', name: 'apply_patch', summary: '', input, output: '', state: 'pending' }
+  }
+  const destination = 'Destination: /home/me/shop/src/a.ts'
+  const screen = `Would you like to make the following edits?\n\n${destination}\n\n› 1. Yes, proceed (y)\n  2. No (esc)\n\nPress enter to confirm or esc to cancel`
+  const asked = (...parts: ToolPart[]) =>
+    withWholeCall(readPrompt(screen.split('\n'), 'codex')!, [{ role: 'assistant', ts: null, parts }]).context
+  const shown = [destination, '', '*** Begin Patch', '*** Add File: ./src/a.ts', '+a']
+  expect(asked(patch('b.ts'), patch('./src/a.ts'))).toEqual(shown)
+  expect(asked(patch('b.ts'))).toEqual([destination])
+  expect(asked(patch('src/a.ts'), patch('src/a.ts'))).toEqual([destination])
+})

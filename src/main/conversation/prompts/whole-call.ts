@@ -2,6 +2,7 @@ import type { AgentPrompt, PromptOption } from '../../../shared/conversation/age
 import type { ConversationTurn, ToolPart } from '../../../shared/conversation/turns'
 import { showInvisible } from '../../../shared/text/invisible'
 import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
+import { patchFiles } from '../../transcript/codex/calls'
 import { CUT_OFF } from './option-scan'
 
 const MOST_LINES = 2000
@@ -9,6 +10,7 @@ const MOST_LINES = 2000
 const COMPARED_ROWS = 3
 /** With a command or a file. */
 const OPENCODE_PERMISSION = /^(Permission required): (\$|→ Edit) (.+)/
+const CODEX_EDITS = /^Would you like to make the following edits\?$/
 /** Before the lines of a file that is written. */
 const LINE_NUMBER = /^\s*\d+ /
 
@@ -20,6 +22,7 @@ export function withWholeCall(prompt: AgentPrompt, turns: readonly ConversationT
   if (prompt.options.some(({ label }) => label === CUT_OFF)) return withAllOptions(prompt, turns)
   const permission = OPENCODE_PERMISSION.exec(prompt.question)
   if (prompt.agent === 'opencode' && permission) return withPermittedCall(prompt, permission, turns)
+  if (prompt.agent === 'codex' && CODEX_EDITS.test(prompt.question)) return withPatch(prompt, turns)
   const isPlan = prompt.kind === 'plan'
   if (!isPlan && prompt.context[0] !== CUT_OFF) return prompt
   const shown = prompt.context.filter(row => !row.startsWith(CUT_OFF)).slice(0, COMPARED_ROWS)
@@ -49,6 +52,18 @@ function withPermittedCall(
     question: heading,
     context: linesOf(call, false).slice(0, MOST_LINES).map(showInvisible),
   }
+}
+
+/** The question names the files, and the screen above it folds the patch. */
+function withPatch(prompt: AgentPrompt, turns: readonly ConversationTurn[]): AgentPrompt {
+  const named = lettersOf(prompt.context)
+  const [call, ...others] = pendingCalls(turns).filter(
+    ({ name, input }) =>
+      name === 'apply_patch' && patchFiles(input).some(file => named.includes(lettersOf([file]))),
+  )
+  if (!call || others.length > 0) return prompt
+  const lines = call.input.split('\n').map(showInvisible)
+  return { ...prompt, context: [...prompt.context, '', ...lines].slice(0, MOST_LINES) }
 }
 
 /** A question of the agent's own, whose answers aren't all on the screen. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { codexCallFailed, execSummary, patchFiles, patchText, questionTitles } from './calls'
+import { codexCallFailed, execSummary, onlyPatch, patchFiles, patchText, questionTitles } from './calls'
 
 const patch =
   '*** Begin Patch\n*** Add File: a b.ts\n+x\n*** Update File: c.ts\n*** Update File: c.ts\n*** End Patch'
@@ -13,6 +13,16 @@ test.each([
   ['another script', 'tools.apply_patch("x")', undefined],
 ])('the patch in %s', (_, input, expected) => {
   expect(patchText(input)).toBe(expected)
+})
+
+test.each([
+  ['a patch that names tools', `text(await tools.apply_patch("*** Begin Patch\\n+tools.rm()"))`, true],
+  ['a patch with a value in its text', `tools.apply_patch(\`${patch}\n+\\\${a}\`)`, true],
+  ['a patch with a value from elsewhere', `tools.apply_patch(\`${patch}\n+\${a}\`)`, false],
+  ['a patch and a command', `tools.apply_patch(\`${patch}\`); tools.exec_command({ cmd: "rm a" })`, false],
+  ['no patch', 'tools.apply_patch("x")', false],
+])('whether a script is nothing but its patch: %s', (_, script, isOnly) => {
+  expect(onlyPatch(script) !== undefined).toBe(isOnly)
 })
 
 test('the files of a patch, each once', () => {

@@ -3,6 +3,8 @@ import { jsonString, literalsAfter } from './string-literal'
 
 const PATCH_START = '*** Begin Patch'
 const PATCH_CALL = /tools\.apply_patch\(\s*(?=["`])/g
+const TOOLS = /\btools\b/g
+const INSERTED_VALUE = /(?<!\\)\$\{/
 const PATCH_FILE = /^\*\*\* (?:Update|Add|Delete) File: (.*)$/gm
 
 /** The patch that a call's raw input is, or that its script applies first. */
@@ -13,6 +15,13 @@ export function patchText(input: string): string | undefined {
     return asPatch(literal[0] === '"' ? jsonString(literal) : literal.slice(1, -1).replaceAll('\\`', '`'))
   }
   return undefined
+}
+
+/** The patch of a script that does nothing but apply it. */
+export function onlyPatch(script: string): string | undefined {
+  const [literal = ''] = literalsAfter(script, PATCH_CALL)
+  const isWhole = literal[0] === '"' || !INSERTED_VALUE.test(literal)
+  return isWhole && script.replace(literal, '').match(TOOLS)?.length === 1 ? patchText(script) : undefined
 }
 
 function asPatch(text: string | undefined): string | undefined {

@@ -247,6 +247,20 @@ test('a command that the person refused, alone and in one of several scripts', (
   ])
 })
 
+test('a script that only applies a patch is an edit, also when the person refuses it', () => {
+  const patch = '*** Begin Patch\n*** Add File: a.ts\n+a\n*** End Patch'
+  const input = `text(await tools.apply_patch(${JSON.stringify(patch)}))`
+  const [turn] = parse(
+    item(0, 'custom_tool_call', { name: 'exec', input, call_id: '1' }),
+    item(1, 'custom_tool_call_output', { call_id: '1', output: 'Script completed' }),
+    item(2, 'custom_tool_call', { name: 'exec', input, call_id: '2' }),
+    item(3, 'custom_tool_call_output', { call_id: '2', output: 'aborted by user after 1.0s' }),
+  )
+  const edit = { name: 'apply_patch', summary: 'a.ts', input: patch }
+  expect(turn!.parts).toMatchObject([edit, { ...edit, error: true, refused: true }])
+  expect(turn!.parts[0]).not.toHaveProperty('refused')
+})
+
 test('damaged records are passed over; an unfinished last line shows without being kept', () => {
   const parser = createCodexTranscriptParser()
   const call = item(2, 'function_call', { name: 'ls', call_id: 'c' })

@@ -2,7 +2,15 @@ import type { SkillRecord, ToolPart } from '../../../shared/conversation/turns'
 import { beginning } from '../../beginning'
 import { isRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { SUMMARY_CHARS, trimOutput } from '../tool-part'
-import { codexCallFailed, execSummary, patchFiles, patchText, questionTitles, spokenText } from './calls'
+import {
+  codexCallFailed,
+  execSummary,
+  onlyPatch,
+  patchFiles,
+  patchText,
+  questionTitles,
+  spokenText,
+} from './calls'
 import { blocksOf, blockText, contentText, shellCommand } from './message-text'
 import { phaseOf, takeMessage } from './messages'
 import { addUserTurn, assistantTurn, type CodexParseState, touchAssistantTurn } from './parse-state'
@@ -71,8 +79,9 @@ function addThinking(state: CodexParseState, text: string, time: string | null):
 }
 
 function takeCall(state: CodexParseState, item: JsonRecord, input: unknown, time: string | null): void {
-  const name = textOf(item.name) || 'tool'
-  const raw = textOf(input)
+  const patch = item.name === 'exec' ? onlyPatch(textOf(input)) : undefined
+  const name = patch === undefined ? textOf(item.name) || 'tool' : 'apply_patch'
+  const raw = patch ?? textOf(input)
   const args = isRecord(input) ? input : (parseRecord(raw) ?? {})
   const text = spokenText(name, args)
   if (text !== null) {
@@ -116,6 +125,10 @@ function takeOutput(state: CodexParseState, id: string, output: string, time: st
   state.openCalls.delete(id)
   trimOutput(part, output, id)
   if (codexCallFailed(output)) part.error = true
+  // Codex notes no more of an edit that the person has refused.
+  if (part.name === 'apply_patch' && output.startsWith('aborted by user')) {
+    Object.assign(part, { error: true, refused: true })
+  }
   if (part.skill) part.skill.status = part.error ? 'failed' : 'loaded'
   delete part.state
   touchAssistantTurn(state, time)
