@@ -252,8 +252,7 @@ test('on macOS, the dock brings a closed window back and quits Orvane, and the p
   await app.until(async () => (await app.pages()).length === 1, 'another window')
   expect(await opened()).toHaveLength(1)
 
-  await app.page()
-  await browser.close()
+  await (await app.page()).browser().close()
   const asked = async () => (await app.tell({ do: 'dialogs' })).dialogs
   await app.until(async () => (await asked())[0]?.title === 'Quit Orvane', 'the question about its terminal')
   await app.tell({ do: 'answer', button: 'Cancel' })
@@ -291,7 +290,9 @@ test('on macOS, held keys repeat, a paste reaches the rest of a pipeline, and ag
   await app.until(() => readIn(home).includes('a paste\n'), 'the paste')
 
   const browsers = execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8' }).split('\n')
-  const [browser] = browsers.filter(line => line.includes(`--user-data-dir=${app.userData}`))
+  const isOurs = (line: string) => line.includes(`--user-data-dir=${app.userData}`)
+  // Those that it has started may come first.
+  const browser = browsers.find(line => isOurs(line) && !line.includes(' --type='))
   expect(browser).toContain(' -ApplePressAndHoldEnabled NO ')
 
   await page.evaluate(async () =>
