@@ -95,9 +95,10 @@ export function opencodeBusyRow(rows: readonly string[]): string | null {
  * try covers these words.
  */
 export function opencodeAwaitsSecondEsc(rows: readonly string[], orCovered = false): boolean {
-  const row = opencodeBusyRow(rows)
-  if (row === null) return false
-  return /\besc\b/.test(row) ? row.includes('esc again to interrupt') : orCovered
+  // Beside a long reason, the words stand below each other, or their letters do.
+  const letters = opencodeBusyRow(rows)?.replace(/\s/g, '')
+  if (letters === undefined) return false
+  return letters.includes('escagaintointerrupt') || (orCovered && !letters.includes('escinterrupt'))
 }
 
 /** Antigravity's last row while it works. Its words are those of a dialog, but it asks nothing. */

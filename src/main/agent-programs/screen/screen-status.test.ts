@@ -88,6 +88,9 @@ test('OpenCode asks for the second Esc only in its busy row', () => {
   expect(opencodeAwaitsSecondEsc(['  ■■■⬝⬝  esc again to interrupt'])).toBe(true)
   expect(opencodeAwaitsSecondEsc(['  ■■■⬝⬝  esc interrupt'])).toBe(false)
   expect(opencodeAwaitsSecondEsc(['press esc again to interrupt'])).toBe(false)
+  const limited = ['  ╹▀▀▀▀▀▀▀▀', '  ■■■⬝⬝ Too many requests. esc']
+  expect(opencodeAwaitsSecondEsc([...limited, 'again', 'to', 'interr', 'upt'])).toBe(true)
+  expect(opencodeAwaitsSecondEsc([...limited, 'interr', 'upt'], true)).toBe(false)
 })
 
 const MENU = ['❯ 1. Yes', '  2. No']
