@@ -3,10 +3,10 @@ import type { ProcessRow } from './processes/process-table'
 import type { InputBoxReading } from './screen/input-box'
 import type { TerminalScreen } from './screen/terminal-screen'
 
-/** A part of a text, as a program takes it. */
+/** A part of a text, as a program takes it. The path of a picture that is pasted by itself becomes that picture. */
 export interface TextPiece {
   text: string
-  as: 'paste' | 'keys'
+  as: 'paste' | 'keys' | 'picture'
 }
 
 /** What the main process asks of an agent's program. */

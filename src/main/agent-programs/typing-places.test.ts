@@ -144,5 +144,9 @@ test('each program gets a text as it takes it', () => {
     ['keys', '!'],
     ['paste', 'ls\t-l'],
   ])
+  expect(piecesOf('opencode', '@"/a b.png" @/c.pdf Look at @/d.png')).toEqual([
+    ['picture', ' /a b.png '],
+    ['keys', '@/c.pdf Look at @/d.png '],
+  ])
   expect(piecesOf('agy', 'a\nb')).toEqual([['paste', 'a\nb']])
 })

@@ -4,8 +4,8 @@ import type { InputBoxReading } from '../agent-programs/screen/input-box'
 
 /** So much of a text is looked for in the box. */
 const HEAD_CHARACTERS = 16
-/** What agents show in place of a long paste, such as "[Pasted text #1 +12 lines]". */
-const PASTE_PLACEHOLDER = /\[Pasted [^\]]+\]/g
+/** What agents show in place of a long paste or a picture, such as "[Pasted text #1 +12 lines]". */
+const PASTE_PLACEHOLDER = /\[(?:Pasted [^\]]+|Image \d+)\]/g
 
 /** Follows a text through an agent's input box. Made before it is typed. */
 export class TextInBox {

@@ -125,8 +125,20 @@ export class TypedText {
       .piecesOf(text, isFormer ? null : hasCursorInBox)
       .entries()) {
       if (index > 0 && (await this.isCovered())) throw this.isSwallowed() ? this.swallowed() : interrupted()
+      const before = tools.mirror.inputBox(terminalId, agent)?.typed
       tools.keyboard.write(terminalId, this.encode(piece))
       this.written += piece.text
+      if (piece.as === 'picture') await this.hasRead(before)
+    }
+  }
+
+  /** A picture is read before it shows. What is typed meanwhile would stand in front of it, and Enter leave it behind. */
+  private async hasRead(before: string | undefined): Promise<void> {
+    const { tools, terminalId, front } = this
+    for (const end = performance.now() + UNREAD_MS * this.pace; performance.now() < end; ) {
+      await sleep(TEXT_POLL_MS * this.pace)
+      await tools.mirror.flush(terminalId)
+      if (front.agent && tools.mirror.inputBox(terminalId, front.agent)?.typed !== before) return
     }
   }
 
@@ -206,7 +218,7 @@ export class TypedText {
 
   private encode({ text, as }: TextPiece): string {
     const takesPaste = !this.typist.force || this.tools.mirror.bracketedPaste(this.terminalId) !== false
-    return as === 'paste' && takesPaste ? encodePaste(text) : encodeTerminalText(text, false)
+    return as !== 'keys' && takesPaste ? encodePaste(text) : encodeTerminalText(text, false)
   }
 
   /** Whether something else would take the next key. Throws when the agent has ended. No wait may follow before that key. */

@@ -1,3 +1,4 @@
+import { fileMention, splitAppAttachments } from '../../../shared/conversation/file-mentions'
 import type { TextPiece } from '../agent-program'
 import { type InputBoxReading, opencodeComposerEnd } from '../screen/input-box'
 import type { Cell, ScreenLine, TerminalScreen } from '../screen/terminal-screen'
@@ -14,6 +15,8 @@ const BESIDE_STATUS = /^\s*┃\s*\S.*?\s{3,}(?=\S)/
 const LONGEST_TYPED = 200
 /** Typed, accents and the like move to the end of the text (seen in 1.19.5). */
 const HAS_LOOSE_SIGNS = /[\p{M}\p{Cf}]/u
+/** Those that models take. */
+const PICTURES = /^(?:png|jpe?g|gif|webp)$/
 /** Begins a command to run, if it is typed. */
 const SHELL_KEY = '!'
 
@@ -78,9 +81,14 @@ export function hasCursorInOpencodeComposer(screen: TerminalScreen): boolean {
 }
 
 export function opencodePieces(text: string): TextPiece[] {
-  const longest = HAS_LOOSE_SIGNS.test(text) ? 0 : LONGEST_TYPED
-  if (!text.startsWith(SHELL_KEY)) return asKeysOrPaste(withoutList(text), longest)
-  return [{ text: SHELL_KEY, as: 'keys' }, ...asKeysOrPaste(text.slice(1), longest)]
+  const piecesOf = (part: string) => asKeysOrPaste(part, HAS_LOOSE_SIGNS.test(part) ? 0 : LONGEST_TYPED)
+  if (text.startsWith(SHELL_KEY)) return [{ text: SHELL_KEY, as: 'keys' }, ...piecesOf(text.slice(1))]
+  return splitAppAttachments(text).flatMap(part => {
+    if (typeof part === 'string') return piecesOf(withoutList(part))
+    // Where there is no such file, the path stays between blanks, and is no command.
+    if (PICTURES.test(part.extension)) return { text: ` ${part.path} `, as: 'picture' }
+    return piecesOf(withoutList(fileMention(part.path)))
+  })
 }
 
 /**

@@ -12,6 +12,8 @@ export interface InlinePicture {
   mediaType: RasterType
   /** Base64. */
   data: string
+  /** Where it was; empty when that isn't known. */
+  path: string
 }
 
 /** The pictures of a prompt, or those that the tools of an answer returned. */
@@ -31,14 +33,16 @@ function inlinePictures(files: readonly JsonRecord[]): InlinePicture[] {
 
 const BASE64 = ';base64'
 
-function inlineImage({ type, url, mime }: JsonRecord): InlinePicture | null {
+function inlineImage({ type, url, mime, source }: JsonRecord): InlinePicture | null {
   if (type !== 'file' || typeof url !== 'string' || !url.startsWith('data:')) return null
   const comma = url.indexOf(',')
   const head = url.slice('data:'.length, Math.max(0, comma))
   if (!head.endsWith(BASE64)) return null
   const mediaType = typeof mime === 'string' ? mime : head.slice(0, -BASE64.length)
   const data = url.slice(comma + 1)
-  return isRasterType(mediaType) && data !== '' ? { mediaType, data } : null
+  return isRasterType(mediaType) && data !== ''
+    ? { mediaType, data, path: textOf(asRecord(source).path) }
+    : null
 }
 
 function isRasterType(type: string): type is RasterType {

@@ -1,3 +1,4 @@
+import { fileMention, splitAppAttachments } from '../../../shared/conversation/file-mentions'
 import type {
   PictureRef,
   SkillRecord,
@@ -6,7 +7,7 @@ import type {
   TurnPart,
 } from '../../../shared/conversation/turns'
 import { beginning } from '../../beginning'
-import { asRecord, isRecord, type JsonRecord } from '../../disk/json-record'
+import { asRecord, isRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { SUMMARY_CHARS, toolSummary, trimOutput } from '../tool-part'
 import {
   type OpencodeMessage,
@@ -60,6 +61,8 @@ function kindOf({ data, parts }: OpencodeMessage): ShownMessage['kind'] {
 
 const PARTS_OF = { prompt: userParts, summary: summaryParts, step: stepParts }
 
+const PICTURE_NAME = /^\[Image \d+\]$/
+
 /** The last moment that a date can hold. */
 const MAX_TIME = 8.64e15
 
@@ -73,13 +76,25 @@ function summaryParts({ parts }: OpencodeMessage): TurnPart[] {
 }
 
 function userParts(message: OpencodeMessage): TurnPart[] {
-  const parts: TurnPart[] = opencodeImages(message).map((picture, index) => ({
-    kind: 'image',
-    ...pictureRef(message.id, index, picture),
-  }))
-  const typed = textsOf(message.parts.filter(part => part.synthetic !== true))
+  const typed = withPaths(textsOf(message.parts.filter(part => part.synthetic !== true)), message.parts)
+  // Those are shown where the text names them.
+  const attached = splitAppAttachments(typed).flatMap(piece => (typeof piece === 'string' ? [] : piece.path))
+  const parts: TurnPart[] = opencodeImages(message).flatMap((picture, index) =>
+    attached.includes(picture.path) ? [] : { kind: 'image', ...pictureRef(message.id, index, picture) },
+  )
   if (typed.trim() !== '') parts.push({ kind: 'text', text: opencodeSkillInvocation(typed.trimEnd()) })
   return parts
+}
+
+/** A pasted picture stands in the text as "[Image 1]". With its path, the message is the one that was sent. */
+function withPaths(text: string, parts: readonly JsonRecord[]): string {
+  return parts.reduce((words, part) => {
+    const { path, text } = asRecord(part.source)
+    const name = textOf(asRecord(text).value)
+    return PICTURE_NAME.test(name) && textOf(path)
+      ? words.replace(name, () => fileMention(textOf(path)))
+      : words
+  }, text)
 }
 
 /** What one step of an answer shows: words, reasoning, calls and, when it failed, why. */

@@ -140,7 +140,7 @@ test('layout 1: outputs and pictures are fetched by reference, unless their mess
   if (tool?.kind !== 'tool') throw new Error('The call is missing.')
   const picture = tool.images![0]!.ref
   expect(toolOutput(path, 'ses_1', tool.output_ref!)).toBe(state.output)
-  expect(image(path, 'ses_1', picture)).toEqual({ mediaType: 'image/gif', data: 'R0lG\nODlh' })
+  expect(image(path, 'ses_1', picture)).toMatchObject({ mediaType: 'image/gif', data: 'R0lG\nODlh' })
   expect(toolOutput(path, 'ses_1', 'msg_2_10:0')).toBeNull()
   expect(toolOutput(path, 'ses_1', 'msg_2_10:2')).toBeNull()
   expect(toolOutput(path, 'ses_1', "msg_2' OR 1:1")).toBeNull()

@@ -32,6 +32,30 @@ const picture = (data: string, mime?: string) => ({
   mime,
 })
 
+test('a picture that was pasted by its path stands there as it was sent', () => {
+  const pasted = (name: string, path: string) => ({
+    ...picture('AAAA'),
+    source: { type: 'file', path, text: { value: name } },
+  })
+  const turns = opencodeTurns([
+    message(
+      0,
+      { role: 'user' },
+      text('[Image 1] and [Image 2] [Image 3]'),
+      pasted('[Image 1]', '/home/a b.png'),
+      pasted('[Image 2]', '/home/c.png'),
+      pasted('[Image 3]', ''),
+    ),
+  ])
+  const shown = (ref: string) => ({ kind: 'image', media_type: 'image/png', ref })
+  expect(turns[0]!.parts).toEqual([
+    // The chat shows only what a message begins with, and its own attachments, by their paths.
+    shown('opencode:msg_0:1'),
+    shown('opencode:msg_0:2'),
+    { kind: 'text', text: '@"/home/a b.png" and @/home/c.png [Image 3]' },
+  ])
+})
+
 test('steps that call tools and the one that answers make one turn, timed from the question', () => {
   const messages = [
     message(
