@@ -46,8 +46,11 @@ export type RejectionReason =
   /** The agent may have it all the same: the conversation tells. */
   | 'unseen'
 
-/** "queued": the message waits until the agent's turn is over. */
-export type SendResult = { status: 'sent' } | { status: 'queued' } | ChatRejection
+/**
+ * "queued": the message waits until the agent's turn is over. `terminalOpened`: the command has opened something in the agent's
+ * terminal, which nobody could know before.
+ */
+export type SendResult = { status: 'sent'; terminalOpened?: string } | { status: 'queued' } | ChatRejection
 
 export type AnswerResult = { status: 'answered' } | ChatRejection
 

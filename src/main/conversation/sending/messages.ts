@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { can } from '../../../shared/agents'
 import { terminalCommand } from '../../../shared/conversation/chat-command'
 import {
   type ChatRejection,
@@ -8,6 +9,7 @@ import {
   type UnsentReason,
 } from '../../../shared/conversation/chat-result'
 import type { SendOptions } from '../../../shared/conversation/chat-transport'
+import { isCommandText } from '../../../shared/conversation/own-words'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import { Refusal } from '../../refusal'
 import type { InFront } from '../../typing/in-front'
@@ -235,7 +237,9 @@ export class Messages {
           if (this.isInConversation(sessionId, conversation)) return mayType(sender)
           throw new Refusal('conversation_changed', otherConversation().message)
         })
-        return isSent ? { status: 'sent' } : notSubmitted()
+        if (!isSent) return notSubmitted()
+        const terminalOpened = this.openedFor(sessionId, text)
+        return { status: 'sent', ...(terminalOpened && { terminalOpened }) }
       })
     } catch (error) {
       return typingRejection(error)
@@ -425,7 +429,9 @@ export class Messages {
         unsent.add(sessionId, message, 'not_submitted')
         return notSubmitted()
       }
-      const command = terminalCommand(message.text, await this.deps.commands.known(sessionId))
+      const command =
+        this.openedFor(sessionId, message.text) ??
+        terminalCommand(message.text, await this.deps.commands.known(sessionId))
       if (command) watch.terminalOpened = { id: message.id, command }
       return { status: 'sent' }
     } catch (error) {
@@ -440,6 +446,14 @@ export class Messages {
       watches.noteState(sessionId, { isChanged: true })
       watches.release(sessionId)
     }
+  }
+
+  /** Where an agent's commands aren't known, its screen tells whether one has opened something. */
+  private openedFor(sessionId: string, text: string): string | null {
+    const { agents, mirror } = this.deps
+    const agent = agents.agentOf(sessionId)
+    if (!agent || can(agent, 'listCommands') || !isCommandText(text)) return null
+    return mirror.openedTitle(sessionId, agent) === null ? null : text.trim()
   }
 
   private async retry(

@@ -141,6 +141,17 @@ test('a message can go while the agent works, and says when it needs the termina
   await shows({ terminalOpened: { id: queued[1]!.id, command: '/config' } })
 })
 
+test('a command of an OpenCode says when it has opened something in the terminal', async () => {
+  const { chats, open } = startChats()
+  const { id } = await open(
+    'opencode',
+    `await agent.message(); agent.answer('Done')
+    await agent.message(); agent.show(() => '  Select model      esc\\r\\n  Search'); await told()`,
+  )
+  expect(await chats.send(id, '/new')).toEqual({ status: 'sent' })
+  expect(await chats.send(id, '/models')).toEqual({ status: 'sent', terminalOpened: '/models' })
+})
+
 test('what waits when Orvane ends stands in the chat afterwards, and is typed by nobody', async () => {
   const { chats, open, nextStart } = startChats()
   const { id, heard, shows } = await open(

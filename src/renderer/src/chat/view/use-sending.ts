@@ -71,7 +71,7 @@ export function useSending(options: SendingOptions) {
         snapshot,
       })
       if (result.status === 'sent' && isCommandText(text)) {
-        const command = terminalCommand(text, await commandsOf(transport, sessionId))
+        const command = result.terminalOpened ?? terminalCommand(text, await commandsOf(transport, sessionId))
         if (command) onOpenTerminal(command)
       }
       return result
