@@ -114,6 +114,18 @@ export async function approvePlan(walk, keys, yes) {
   await rest(walk, session)
 }
 
+/** What the command opens can only be used in the terminal, so that comes, with a way back. */
+export async function openFromChat(walk, command) {
+  const session = await walk.session()
+  await session.showChat()
+  await session.write(command)
+  const text = () => walk.page.evaluate(() => document.body.textContent)
+  if (!(await until(async () => (await text()).includes(`Opened for ${command}`))))
+    await walk.wrong(`Sent from the chat, ${command} does not bring the terminal.`)
+  await session.press('\x1b')
+  await session.settled()
+}
+
 /** They go on in the background when it has answered, and it counts as busy for as long. */
 export async function sendOthers(walk) {
   const session = await walk.session()

@@ -47,6 +47,14 @@ test('a text in whose place Enter puts another one isn’t called sent', async (
   })
 })
 
+test('a command that opens a menu in place of the box was sent', async () => {
+  const menu = ['Select Model', '', '› 1. Fast', '  2. Thorough', '', '  enter select · esc back']
+  const script = `agent.loseEnters(1); void agent.lostEnter().then(() => agent.show(() => ${JSON.stringify(menu.join('\r\n'))}))`
+  const { hands, openAgent } = startService({ pace: PACE })
+  const { id } = await openAgent('codex', script)
+  expect(await hands.typing.typeForChat(id, '/model')).toBe(true)
+})
+
 test('a text that stays in the box was not sent, folded or not', async () => {
   const stays = (text: string) =>
     forEachAgent('agent.loseEnters(3)', async ({ id, heard, name }, { service, inputs }) => {

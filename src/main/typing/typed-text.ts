@@ -347,9 +347,10 @@ export class TypedText {
     }
   }
 
-  /** Enter has put something else into the box, as from a list. */
+  /** Enter has put something else into the box, as from a list. In place of the box, the marked row of a menu looks like a text. */
   private isReplaced(): boolean {
-    return this.box.holdsOther() && !LEAVES_TEXT.test(this.text) && !this.isInConversation()
+    const holdsOther = this.box.holdsOther() && !this.showsOther()
+    return holdsOther && !LEAVES_TEXT.test(this.text) && !this.isInConversation()
   }
 
   private countShown(): number {

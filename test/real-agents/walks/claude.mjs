@@ -1,7 +1,7 @@
 // What is Claude Code's own in the walk.
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { until } from '../session.mjs'
-import { approvePlan, checkArrival, sendOthers } from '../steps.mjs'
+import { approvePlan, checkArrival, openFromChat, sendOthers } from '../steps.mjs'
 
 export const newConversation = ['/clear', '\r']
 
@@ -63,6 +63,7 @@ export const steps = {
   'has its plan approved': walk => approvePlan(walk, ['\x1b[Z', '\x1b[Z'], /Yes,.* manually/),
 
   'sends others to look': sendOthers,
+  'opens a menu for the chat': walk => openFromChat(walk, '/model'),
 
   'hears words, not commands, in vim mode': async walk => {
     const file = `${process.env.HOME}/.claude.json`

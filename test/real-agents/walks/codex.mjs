@@ -1,7 +1,7 @@
 // What is Codex's own in the walk.
 
 import { until } from '../session.mjs'
-import { approvePlan, sendOthers } from '../steps.mjs'
+import { approvePlan, openFromChat, sendOthers } from '../steps.mjs'
 
 /** It asks in which worktree. */
 export const newConversation = ['/new', '\r', '\r']
@@ -54,4 +54,5 @@ export const steps = {
   },
   'has its plan approved': walk => approvePlan(walk, ['\x1b[Z'], /Yes, implement/),
   'sends others to look': sendOthers,
+  'opens a menu for the chat': walk => openFromChat(walk, '/model'),
 }
