@@ -48,9 +48,15 @@ test.each(Object.entries(ENDINGS))(
         sleep(Math.max(0, -moment)).then(() => send().catch(() => false)),
         sleep(Math.max(0, moment)).then(tell),
       ])
-      await eventually(async () => expect((await hands.inFront.read(id)).isAtPrompt, what).toBe(true))
+      const isAtPrompt = async () => (await hands.inFront.read(id)).isAtPrompt
+      await eventually(async () => {
+        expect(await isAtPrompt(), what).toBe(true)
+        // The shell is there between the two commands, too, but for less than people need to see that.
+        if (follows) await sleep(300)
+        expect(await isAtPrompt(), what).toBe(true)
+      })
       if (isSent) expect(heard(), what).toEqual([text])
-      // The person's next Enter. They need a moment to see that the prompt is there, in which the text goes from it.
+      // The person's next Enter. The text goes from the prompt before.
       if (follows) await eventually(() => expect(mirror.inputLine(id).before, what).not.toContain('touch'))
       host.writeInput(id, '\r')
       host.writeInput(id, `touch ${folder}/done-${id}\r`)

@@ -393,10 +393,10 @@ export class TypedText {
     const isUntyped = () => terminals.typedAt(terminalId) === typedAt
     let wasLeft = false
     let promptAt = Number.POSITIVE_INFINITY
-    const isDue = () => isUntyped() && performance.now() - promptAt < LEFT_BEHIND_MS
-    for (let seen = -1; lastLine !== '' && isDue(); await sleep(LEFT_BEHIND_POLL_MS)) {
+    for (let seen = -1; lastLine !== '' && isUntyped(); await sleep(LEFT_BEHIND_POLL_MS)) {
       const printed = mirror.outputCount(terminalId)
-      if (printed === seen && !wasLeft) continue
+      const isLastLook = performance.now() - promptAt >= LEFT_BEHIND_MS
+      if (printed === seen && !wasLeft && !isLastLook) continue
       seen = printed
       const { agent, program, isShell, isAtPrompt } = await inFront.read(terminalId)
       const hasBegun = mirror.takesPastesSince(terminalId) > typedAt
@@ -409,7 +409,9 @@ export class TypedText {
       // Between two commands, the shell is there for a moment, and the key would end the second. Most shells tell of their prompt.
       if (isLeft && (hasBegun || wasLeft) && isUntyped()) return keyboard.write(terminalId, GIVE_UP_LINE)
       wasLeft = isLeft
-      if (isAtPrompt || hasBegun) promptAt = Math.min(promptAt, performance.now())
+      if (!isAtPrompt && !hasBegun) promptAt = Number.POSITIVE_INFINITY
+      else if (isLastLook && !isLeft) return
+      else promptAt = Math.min(promptAt, performance.now())
     }
   }
 }
