@@ -18,7 +18,7 @@ const SCRIPT = `export default async agent => {
 
 const REPORT = `<!doctype html><link rel="stylesheet" href="report.css"><h1>Refunds</h1>
 <textarea id="comment"></textarea><button id="copy">Copy</button><a id="more" href="more.html">More</a>
-<script>copy.onclick = () => navigator.clipboard.writeText('Comment: ' + comment.value)</script>`
+<script>copy.onclick = () => navigator.clipboard.writeText('Comment: ' + comment.value)</script><p style="height: 3000px">`
 
 /** Carries itself packed, as some pages do, and writes itself anew when it is opened. */
 const PACKED = `<!doctype html><script>
@@ -207,6 +207,11 @@ test('a document from a chat is commented on beside it, and no comment gets lost
   await page.waitForSelector('[data-doc-pane]')
 
   const report = await documentFrame('refunds.html')
+  await report.evaluate(() => scrollTo(0, 1000))
+  writeFileSync(join(home, 'reports/refunds.html'), REPORT.replace('Refunds', 'Refunds of today'))
+  await report.waitForSelector('::-p-text(Refunds of today)')
+  await report.waitForFunction(() => scrollY === 1000)
+  await report.evaluate(() => scrollTo(0, 0))
   await report.waitForFunction(() => getComputedStyle(document.querySelector('h1')!).color === 'rgb(1, 2, 3)')
   await turnTo(report, '#comment')
   await page.keyboard.type('Who got no mail?')
@@ -215,7 +220,10 @@ test('a document from a chat is commented on beside it, and no comment gets lost
   await pressIn(report, '#more')
   await press('::-p-text(Keep open)')
 
+  writeFileSync(join(home, 'reports/refunds.html'), REPORT.replace('Refunds', 'Refunds of tomorrow'))
+  await page.waitForSelector('::-p-text(There is a newer version)')
   await pressIn(report, '#copy')
+  await report.waitForSelector('::-p-text(Refunds of tomorrow)')
   await pressIn(report, '#more')
   const more = await documentFrame('more.html')
   expect(await more.$eval('h1', title => title.textContent)).toBe('More')

@@ -357,6 +357,8 @@ export const CONTRACT = {
   openExternal: request<[url: string], Outcome>(),
   searchFiles: request<[workspacePath: string, searchQuery: string], FileSearchAnswer>(),
   searchContent: request<[workspacePath: string, searchQuery: string], ContentSearchAnswer>(),
+  /** When a file was last changed, in milliseconds since the epoch; null when that can't be told. */
+  getFileTime: request<[filePath: string], number | null>(),
   readFileContent: request<[filePath: string, maxSize?: number], FileContent>(),
   readImageAsBase64: request<[filePath: string, maxSize?: number], ImageContent>(),
   /** Gives a page on the disk a frame's address. */

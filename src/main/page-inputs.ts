@@ -160,6 +160,7 @@ const INPUTS = {
   openExternal: args(text),
   searchFiles: args(path, longText),
   searchContent: args(path, longText),
+  getFileTime: args(path),
   readFileContent: args(path, maybe(number)),
   readImageAsBase64: args(path, maybe(number)),
   openDocPreview: args(path),

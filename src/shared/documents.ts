@@ -31,6 +31,9 @@ export type DocPreviewResult =
 
 export const DOC_PREVIEW_MESSAGE = 'orva-doc-preview'
 
+/** Has our script in a document read it anew, where the person is in it. */
+export const DOC_RELOAD_MESSAGE = 'orva-doc-reload'
+
 /** What a document in a window tells the page around it. Any script in it can say the same. */
 export type DocPreviewMessage = { type: typeof DOC_PREVIEW_MESSAGE } & (
   | {

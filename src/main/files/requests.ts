@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { RequestAnswer, WindowRequests } from '../../bridge/types'
 import type { Dialogs } from '../../platform/dialogs'
@@ -5,6 +6,7 @@ import type { Openers } from '../../platform/openers'
 import type { ContentSearchAnswer, FileSearchAnswer } from '../../shared/files'
 import type { Outcome } from '../../shared/records/results'
 import type { AppSettings } from '../../shared/records/settings'
+import { inTime } from '../disk/in-time'
 import { exists } from '../disk/paths'
 import { searchContent } from './content-search'
 import { openFileInEditor, openFolderInEditor } from './editors'
@@ -110,6 +112,10 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
       console.error('[searchContent]', error)
       return { success: false, error: (error as Error).message, results: [] }
     }
+  })
+  requests.handle('getFileTime', async (_, path) => {
+    const found = await inTime(path, () => stat(path).catch(() => null))
+    return found?.mtimeMs ?? null
   })
   requests.handle('readFileContent', (_, path, maxSize) => readFileContent(path, maxSize))
   requests.handle('readImageAsBase64', (_, path, maxSize) => readImageAsBase64(path, maxSize))

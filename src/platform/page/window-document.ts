@@ -2,7 +2,7 @@
  * In every document that a window shows, before the document's own code: gives it a place to keep things, tells when comments
  * in it would get lost, and follows its links to other documents.
  */
-import { DOC_PREVIEW_MESSAGE, type DocPreviewMessage } from '../../shared/documents'
+import { DOC_PREVIEW_MESSAGE, DOC_RELOAD_MESSAGE, type DocPreviewMessage } from '../../shared/documents'
 import { listen, outlastRewriting } from './documents/listeners'
 import { selectedText } from './documents/selected-text'
 import { createStorage, define } from './documents/storage'
@@ -93,6 +93,19 @@ if (clipboard) {
       noteCopied(String(text))
     },
   })
+}
+
+/** The frame's name is all that it keeps when its page is read anew. */
+const READ_AT = 'orvane-read-at '
+listen('message', ({ source, data }) => {
+  if (source !== parent || data !== DOC_RELOAD_MESSAGE) return
+  window.name = `${READ_AT}${scrollY}`
+  location.reload()
+})
+if (window.name.startsWith(READ_AT)) {
+  const top = Number(window.name.slice(READ_AT.length))
+  window.name = ''
+  listen('load', () => scrollTo(0, top))
 }
 
 // Links lead to other documents of the folder, and nowhere else.

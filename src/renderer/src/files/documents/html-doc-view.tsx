@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import {
   DOC_PREVIEW_MESSAGE,
+  DOC_RELOAD_MESSAGE,
   DOCUMENT_SANDBOX,
   type DocPreviewMessage,
   type DocPreviewResult,
@@ -11,9 +12,9 @@ import { isMac } from '../../ui/mac'
 import { nextDocZoom } from '../../ui/zoom-steps'
 import { FileLines } from '../code/file-lines'
 import { Problem, Waiting } from '../place'
-import { useFile } from '../use-file'
+import { useFile, useFileChanges } from '../use-file'
 import styles from './html-doc-view.module.css'
-import { LeaveBar } from './leave-bar'
+import { LeaveBar, NewerBar } from './leave-bar'
 import { docPreviewSibling } from './sibling'
 import { keepZoom, takeZoomKeys, zoomOf } from './zoom'
 
@@ -43,7 +44,12 @@ export const HtmlDocView = ({ line, source, ...frame }: HtmlDocViewProps) =>
   )
 
 function HtmlSource({ path, line }: { path: string; line?: number }) {
-  const file = useFile(path, 'text')
+  const [version, setVersion] = useState(0)
+  useFileChanges(path, () => {
+    setVersion(version + 1)
+    return true
+  })
+  const file = useFile(path, 'text', version)
   if (!file) return <Waiting />
   if (!('text' in file)) return <Problem>{'problem' in file ? file.problem : 'Failed to read file'}</Problem>
   return (
@@ -56,6 +62,18 @@ function HtmlSource({ path, line }: { path: string; line?: number }) {
 function HtmlFrame({ path, onNavigate, onFrameFocus, leaveGuard }: HtmlFrameProps) {
   const opened = useOpenDocument(path)
   const isDirty = useRef(false)
+  /** Says something to the page in the frame. */
+  const tell = useRef<(message: unknown) => void>(() => {})
+  const [hasNewer, setHasNewer] = useState(false)
+  const reload = () => {
+    setHasNewer(false)
+    tell.current(DOC_RELOAD_MESSAGE)
+  }
+  useFileChanges(path, () => {
+    if (isDirty.current) setHasNewer(true)
+    else reload()
+    return !isDirty.current
+  })
   const [leaving, setLeaving] = useState<Parameters<LeaveGuard> | null>(null)
   const guard: LeaveGuard = (action, verb = 'close') => {
     if (leaving) setLeaving(null)
@@ -64,7 +82,8 @@ function HtmlFrame({ path, onNavigate, onFrameFocus, leaveGuard }: HtmlFrameProp
   }
   useGuardIn(leaveGuard, guard)
 
-  const hear = (message: unknown) => {
+  const hear = (message: unknown, answer: (message: unknown) => void) => {
+    tell.current = answer
     const { type, dirty, open } = (message ?? {}) as Partial<
       Record<keyof DocPreviewMessage | 'dirty' | 'open', unknown>
     >
@@ -80,6 +99,7 @@ function HtmlFrame({ path, onNavigate, onFrameFocus, leaveGuard }: HtmlFrameProp
       {opened?.status === 'ok' && (
         <ZoomedFrame path={path} url={opened.url} onMessage={hear} onTurnedTo={() => onFrameFocus?.()} />
       )}
+      {hasNewer && !leaving && <NewerBar onShow={() => guard(reload, 'switch')} />}
       {leaving && (
         <LeaveBar
           verb={leaving[1] ?? 'close'}
@@ -125,7 +145,7 @@ function useGuardIn(slot: GuardSlot | undefined, guard: LeaveGuard): void {
 interface ZoomedFrameProps {
   path: string
   url: string
-  onMessage(message: unknown): void
+  onMessage(message: unknown, answer: (message: unknown) => void): void
   onTurnedTo(): void
 }
 

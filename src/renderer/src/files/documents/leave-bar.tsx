@@ -38,3 +38,11 @@ export function LeaveBar({ verb, onKeep, onLeave }: LeaveBarProps) {
     </div>
   )
 }
+
+/** Says that the document on the disk is another one than what the person types comments into. */
+export const NewerBar = ({ onShow }: { onShow(): void }) => (
+  <div role="status" className={styles.bar}>
+    <p>There is a newer version of this document.</p>
+    <Button onClick={onShow}>Show it</Button>
+  </div>
+)

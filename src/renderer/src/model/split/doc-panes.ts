@@ -38,9 +38,18 @@ export function followDocPanes(): void {
   )
 }
 
-/** Puts a pane beside what is on screen. Answers false when there is no room for one. */
+/** Puts a pane beside what is on screen, unless it is there. Answers false when there is no room for one. */
 export function placeBeside(pane: Omit<DocPane, 'source'> & { source?: boolean }): boolean {
   const { splitLayout, activeSplitIndex, activeSessionId } = readModel()
+  const [held] = Object.entries(useDocPanes.getState()).find(
+    ([, other]) => pane.path !== '' && other?.path === pane.path,
+  ) ?? [null]
+  if (held !== null) {
+    changeModel({ activeSplitIndex: splitLayout!.sessionIds.indexOf(held) })
+    if (pane.source)
+      guardLeave([held], () => changePane(held, other => ({ ...other, ...pane, source: true })))
+    return true
+  }
   const id = `${DOC_PANE_PREFIX}${++lastNumber}`
   const change = splitWithDoc(splitLayout?.sessionIds ?? [], activeSplitIndex, activeSessionId, id)
   if (change.kind === 'full') return false

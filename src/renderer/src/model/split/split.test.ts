@@ -13,7 +13,14 @@ import {
   setSource,
   useDocPanes,
 } from './doc-panes'
-import { addToSplit, followEndedPanes, handleSplitReorder, removeFromSplit, sideBySideBlocked } from './split'
+import {
+  activatePane,
+  addToSplit,
+  followEndedPanes,
+  handleSplitReorder,
+  removeFromSplit,
+  sideBySideBlocked,
+} from './split'
 import { splitAfterRemove } from './split-rules'
 
 vi.mock('../session-view/input-focus')
@@ -120,6 +127,11 @@ test('a document stands beside the session, which comes back when all panes are 
 
   setSource(doc, true)
   expect(useDocPanes.getState()[doc]).toEqual({ path: '/x.html', line: 7, source: true })
+  // It is there already.
+  activatePane('a')
+  expect(placeBeside({ path: '/x.html' })).toBe(true)
+  expect(screen()).toBe(`a ${doc}!`)
+  activatePane('a')
   setPath(doc, '/y.html')
   expect(useDocPanes.getState()[doc]).toEqual({ path: '/y.html', source: false })
 
