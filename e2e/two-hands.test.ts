@@ -134,16 +134,21 @@ const show = async (id: string) => {
 
 test('an answer is for the chat that was there when the hand aimed', async () => {
   const [first, second] = [await openAgent('npm run first'), await openAgent('npm run second')]
+  const inChat = (id: string, part: string) => `[data-session-id="${id}"] .chat-view ${part}`
   for (const id of [second, first]) {
     await show(id)
     await (await page.waitForSelector('[aria-label="Session view"] [aria-label="Chat"]'))!.click()
-    await page.locator(`[data-session-id="${id}"] .chat-view textarea`).click()
-    const yes = `[data-session-id="${id}"] .chat-view ::-p-xpath(.//button[contains(., "Yes")])`
-    await (await page.waitForSelector(yes))!.hover()
+    await page.locator(inChat(id, 'textarea')).click()
   }
   await setTimeout(MEMORY_MS)
   await show(second)
-  await setTimeout(MEMORY_MS * 0.3)
+  await press()
+  expect(await page.$(inChat(second, 'textarea:focus'))).toBeNull()
+
+  await show(first)
+  await page.locator(inChat(first, '::-p-xpath(.//button[contains(., "Yes")])')).hover()
+  await setTimeout(MEMORY_MS)
+  await show(second)
   await press()
   await setTimeout(MEMORY_MS)
   expect(await isAnswered(second)).toBe(false)
