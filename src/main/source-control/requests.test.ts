@@ -121,6 +121,16 @@ test('a step is done where somebody has read that the folder is, or not at all',
   await ask('gitPushCommit', folder, 'main', made)
   expect(git('-C', shared, 'log', '-1', '--format=%s', 'main')).toBe('third\n')
   await expect(ask('gitPushCommit', folder, 'agent', made)).rejects.toThrow('“agent” lacks the commit')
+
+  git('switch', '-q', 'main')
+  write('file', 'more')
+  git('add', 'file')
+  write(
+    '.git/hooks/pre-commit',
+    '#!/bin/sh\ngit symbolic-ref HEAD refs/heads/late\ngit branch -q late main\n',
+  )
+  chmodSync(join(folder, '.git/hooks/pre-commit'), 0o755)
+  await expect(ask('gitCommit', folder, 'fourth', await status())).rejects.toThrow('It is on “late”')
 })
 
 /** No system takes it as one argument. */

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { namedFiles } from '../../shared/source-control/named-files'
-import type { ReadPlace, ReadStaged } from '../../shared/source-control/status'
+import { NO_BRANCH, type ReadPlace, type ReadStaged } from '../../shared/source-control/status'
 import { git, runGit, topFolder } from '../git'
 import { placeAsRead, readStatus, readTracked } from './status'
 
@@ -115,8 +115,13 @@ export async function commit(
   }
   // Systems limit how long an argument may be.
   const output = await runGit(folder, ['commit', '--file=-'], { input: message })
-  // By the time that its hooks have ended, the folder may be on another one. Git says "[main 47f5ed2] Words".
-  return /^\[.*? ([0-9a-f]+)\] /m.exec(output)?.[1] ?? ''
+  // Git says "[main 47f5ed2] Words". While hooks ran, others may have gone on, and to another branch.
+  const [, branch, made = ''] = /^\[(.*?) (?:\(.*?\) )?([0-9a-f]+)\] /m.exec(output) ?? []
+  if (made && read && branch !== read.branch && read.branch !== NO_BRANCH) {
+    const isThere = await git(folder, 'for-each-ref', `--contains=${made}`, `refs/heads/${read.branch}`)
+    if (!isThere) throw new Error(`This folder was switched while the commit was made. It is on “${branch}”.`)
+  }
+  return made
 }
 
 function describeStagedSince(files: number): string {
