@@ -147,6 +147,15 @@ test('conversations started in terminals tie themselves to their sessions', asyn
   await eventually(() => expect(said('a')).toEqual(['Again', 'You said: Again']))
 })
 
+test('a new OpenCode is found as soon as it names its terminal', async () => {
+  // Nothing else looks.
+  syncs.stop()
+  terminals.mirror.onTitled = syncs.noteTitle
+  await openTerminal('c')
+  terminals.host.writeToTerminal('c', 'opencode\r')
+  await eventually(() => expect(agents.pending.list()).toEqual([{ sessionId: 'c', agent: 'opencode' }]))
+})
+
 test('Codexes that begin together, with one name for all, keep their own conversations, also new ones, and go on when the first is closed', async () => {
   const starts = { a: 'codex', b: 'codex', c: 'codex --no-daemon' }
   for (const id of Object.keys(starts)) await openTerminal(id)

@@ -83,6 +83,7 @@ export function composeSessionSyncs({
   terminals.host.events.on('typed', (_id, data) => {
     if (data.endsWith('\r')) syncs.noteSent()
   })
+  terminals.mirror.onTitled = syncs.noteTitle
   hooks.bridge.on('agent-event', ({ tool, beganBy = '', startedIn, cliSessionId, cwd = null }) => {
     // One that only starts may be another's, which runs without a person.
     const isChange = tool === 'claude' && ['clear', 'resume'].includes(beganBy)

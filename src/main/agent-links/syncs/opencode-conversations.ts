@@ -20,7 +20,7 @@ import type { FoundSession } from '../../transcript/opencode/sessions'
 import { hasSession, latestPrompts, sessionsIn, sessionsTitled } from '../../transcript/opencode/store'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
 
-const HOME_SCREEN_TITLE = 'OpenCode'
+export const HOME_SCREEN_TITLE = 'OpenCode'
 
 /** What the OpenCodes' terminals show. */
 interface OpencodeTerminals {

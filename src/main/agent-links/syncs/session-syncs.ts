@@ -11,7 +11,7 @@ import type { CodexCaptures } from '../codex/captures'
 import type { ConversationLinks } from '../conversation-links'
 import type { PendingAgents } from '../pending-agents'
 import { ClaudeSessionSync } from './claude-session-sync'
-import { ShownOpencodeConversations } from './opencode-conversations'
+import { HOME_SCREEN_TITLE, ShownOpencodeConversations } from './opencode-conversations'
 import { RunningAgentsSync } from './running-agents-sync'
 import type { SessionSync } from './session-sync'
 
@@ -37,6 +37,8 @@ export interface SessionSyncs {
   look(): Promise<void>
   /** The person, or somebody for them, has sent something: it may have begun a conversation. */
   noteSent(): void
+  /** A terminal has this title now. */
+  noteTitle(title: string): void
   /** The hook of a Claude Code in that terminal told that it goes on with this conversation. */
   noteClaudeChange(terminalId: string, conversationId: string, folder: string | null): void
   /** Whatever the session's agent has open is to be linked again, also what was linked before. */
@@ -124,6 +126,10 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
         nextLook = undefined
         void look()
       }, WRITTEN_MS).unref()
+    },
+    noteTitle(title) {
+      // Only now can a new OpenCode be shown as a chat.
+      if (title === HOME_SCREEN_TITLE) void byAgent.opencode.look()
     },
     noteClaudeChange: (...change) => void claude.noteChange(...change),
     forget(sessionId) {

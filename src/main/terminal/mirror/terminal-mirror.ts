@@ -83,6 +83,8 @@ export class TerminalMirror extends ScreenReaders {
   /** A program wants this in the clipboard. What it wants to read from there, it never gets. */
   onCopied: (id: string, text: string) => void = () => {}
   onResized: (id: string, notice: ResizeNotice) => void = () => {}
+  /** A program gave its terminal another title. */
+  onTitled: (title: string) => void = () => {}
 
   private readonly mirrors = new Map<string, Mirror>()
 
@@ -141,7 +143,9 @@ export class TerminalMirror extends ScreenReaders {
       mirror.status = undefined
     })
     terminal.onTitleChange(title => {
+      if (title === mirror.title) return
       mirror.title = title
+      this.onTitled(title)
     })
     terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, parameters => {
       if (parameters.includes(BRACKETED_PASTE)) {
