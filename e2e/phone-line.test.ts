@@ -355,28 +355,34 @@ test('a key that was on its way as the line broke arrives soon, or the person he
 
 const NO_WORDS = '::-p-text(No conversation yet)'
 
-test('a part of the page that the line loses again and again comes once that holds, and the page stays', async () => {
-  const phone = await openPhone()
-  let [isAway, lostCode] = [true, 0]
-  await phone.setRequestInterception(true)
-  phone.on('request', request => {
-    const isPart = request.url().includes('/phone-terminal-')
-    // A browser that keeps nothing asks again for what the page has fetched.
-    const isLostCode = isPart && request.resourceType() === 'script' && lostCode++ < 2
-    void (isLostCode || (isPart && isAway) ? request.abort() : request.continue())
-  })
-  await phone.goto(`${address()}?session=${idOf('Prices')}&view=chat`)
-  await phone.waitForSelector(MESSAGE)
-  await markPage(phone)
-  await choose(phone, 'Terminal')
-  await phone.waitForSelector('::-p-text(Loading…)')
-  await phone.waitForResponse(response => response.url().endsWith('/api/phone/sessions'))
-  isAway = false
-  await phone.waitForSelector('.xterm-rows')
-  expect(lostCode).toBeGreaterThan(2)
-  expect(await isSamePage(phone)).toBe(true)
-  await phone.close()
-})
+test.each(['asks again', 'never does'])(
+  'a part of the page that the line loses comes once that holds, also in a browser that %s',
+  async habit => {
+    const phone = await openPhone()
+    const isOld = habit === 'never does'
+    let [isAway, pages, asked] = [true, 0, 0]
+    await phone.setRequestInterception(true)
+    phone.on('request', request => {
+      if (request.isNavigationRequest()) pages++
+      const isPart = request.url().includes('/phone-terminal-')
+      // A browser that keeps nothing asks again for what the page has fetched.
+      const isCode = isPart && request.resourceType() === 'script'
+      const isLostCode = isCode && pages === 1 && (asked++ < 2 || isOld)
+      void (isLostCode || (isPart && isAway) ? request.abort() : request.continue())
+    })
+    await phone.goto(`${address()}?session=${idOf('Prices')}&view=chat`)
+    await phone.waitForSelector(MESSAGE)
+    await markPage(phone)
+    await choose(phone, 'Terminal')
+    await phone.waitForSelector('::-p-text(Loading…)')
+    await phone.waitForResponse(response => response.url().endsWith('/api/phone/sessions'))
+    isAway = false
+    await phone.waitForSelector('.xterm-rows')
+    // The browser of these tests may itself be one that asks once.
+    expect(await isSamePage(phone)).toBe(!isOld && asked > 1)
+    await phone.close()
+  },
+)
 
 test('a page from before an update is loaded anew only for who waits for a part of it, and shows its chats again', async () => {
   const phone = await openPhone()

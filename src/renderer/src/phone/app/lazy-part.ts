@@ -5,6 +5,7 @@ import { pause, reconnectDelay, repeatUntilAnswered } from '../requests/repeatin
 
 const RELOADED_KEY = 'phone-reloaded-at'
 const RELOADED_LATELY_MS = 30_000
+const LOST_TIMES = 4
 
 type Part<Props> = ComponentType<Props>
 
@@ -73,7 +74,10 @@ function Picked<Props extends object>({ pick, props }: { pick(): Part<Props>; pr
   return createElement(part, props)
 }
 
-const isGone = (error: unknown) => error instanceof DOMException && error.name === 'NotFoundError'
+const GONE = 'NotFoundError'
+const isGone = (error: unknown) => error instanceof DOMException && error.name === GONE
+
+const wasReloadedLately = () => Date.now() - Number(sessionStorage.getItem(RELOADED_KEY)) < RELOADED_LATELY_MS
 
 /** Its files are fetched before (`phone.html`), but a browser that keeps nothing asks for them again, and may lose them. */
 async function loadUntilThere<Loaded>(load: () => Promise<Loaded>): Promise<Loaded> {
@@ -85,12 +89,15 @@ async function loadUntilThere<Loaded>(load: () => Promise<Loaded>): Promise<Load
       // What the part's own code throws is the very same each time.
       if (isGone(error) || error === failure) throw error
       failure = error
+      // Some browsers never ask again for code that they lost once. A new page gets it.
+      if (retry + 1 >= LOST_TIMES && !wasReloadedLately()) throw new DOMException(String(error), GONE)
     }
     await pause(reconnectDelay(retry))
+    await repeatUntilAnswered(getMe, Infinity)
   }
 }
 
-/** Orvane was updated since this page came: its parts have other names now. */
+/** This page can't get its part any more, mostly since Orvane was updated: its parts have other names then. */
 async function openUpdatedPage(error: unknown): Promise<never> {
   if (!isGone(error)) throw error
   do {
@@ -98,8 +105,7 @@ async function openUpdatedPage(error: unknown): Promise<never> {
     // Without an answer just before, there might be no page at all.
     await repeatUntilAnswered(getMe, Infinity)
   } while (awaited.getState() === 0)
-  const wasLately = Date.now() - Number(sessionStorage.getItem(RELOADED_KEY)) < RELOADED_LATELY_MS
-  if (wasLately) throw error
+  if (wasReloadedLately()) throw error
   sessionStorage.setItem(RELOADED_KEY, String(Date.now()))
   location.reload()
   return new Promise(() => {})
