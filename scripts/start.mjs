@@ -9,7 +9,8 @@ import { setUp } from './set-up/index.mjs'
 const SAME_SIGNAL_MS = 500
 
 await main(async () => {
-  await setUp().catch(error => {
+  const onInstall = () => notify('Orvane is installing packages', 'Its window opens when that is done.')
+  await setUp({ onInstall }).catch(error => {
     notify('Orvane could not start', error.message, 'critical')
     throw error
   })

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { notify, PROJECT, Refusal, readJson, run, runNpm } from '../project.mjs'
+import { PROJECT, Refusal, readJson, run, runNpm } from '../project.mjs'
 import { COMPILED, compile, isCompiled } from './compiled.mjs'
 import { installDebianPackages } from './debian.mjs'
 import { prepareTerminals } from './terminals.mjs'
@@ -9,11 +9,11 @@ const INSTALLED = 'node_modules/.package-lock.json'
 /** Compiled packages fit one version of Node.js's binary interface and one kind of processor; this file says which. */
 const COMPILED_FOR = join(PROJECT, 'node_modules/.compiled-for')
 
-export async function ensurePackages() {
+export async function ensurePackages(onInstall) {
   if (!packagesAreCurrent()) {
     await ensureCompiler()
     console.log('Installing packages…')
-    notify('Orvane is installing packages', 'Its window opens when that is done.')
+    onInstall()
     const failure = await runNpm('ci', '--no-audit', '--no-fund')
     if (failure) {
       if (process.platform === 'darwin' && (await run('xcode-select', ['-p'], { stdio: 'ignore' })) !== 0) {
