@@ -109,9 +109,10 @@ test('a press does nothing to what has moved under the pointer', async () => {
   await page.mouse.move(behind.x + 40, behind.y)
   await page.waitForSelector('[role="menu"]:hover')
   await setTimeout(MEMORY_MS / 2)
-  await close(ids[6]!)
+  const closing = close(ids[6]!)
   await page.waitForSelector('[role="menu"]', { hidden: true })
   await press()
+  await closing
   await setTimeout(MEMORY_MS)
   expect(await page.$('[data-session-id][data-visible="true"]')).toBeNull()
   await press()
