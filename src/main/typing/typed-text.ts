@@ -20,6 +20,8 @@ const SUBMIT_DELAY_PER_CHAR_MS = 0.02
 const SUBMIT_DELAY_MAX_MS = 1500
 /** An agent that hasn't taken in anything after so long is ending, or hangs. */
 const UNREAD_MS = 10_000
+/** One that has only started may draw its box long before it reads, as Codex does when it sets itself up. */
+const STARTED_MS = 60_000
 
 const SUBMIT_CONFIRM_MS = 3000
 const SUBMIT_CONFIRM_POLL_MS = 250
@@ -267,7 +269,8 @@ export class TypedText {
       }
       // Agents show some texts in other words.
       if (age >= SUBMIT_DELAY_MAX_MS && !this.box.isUntouched()) return true
-      if (age >= UNREAD_MS) return false
+      const hasStarted = Date.now() - this.tools.mirror.takesPastesSince(this.terminalId) >= STARTED_MS
+      if (age >= UNREAD_MS && hasStarted) return false
       if (await this.isCovered()) {
         if (this.isSwallowed()) throw this.swallowed()
         if (!this.wasSeen) throw this.unseen()
