@@ -5,7 +5,8 @@ import { readRuledBox } from './screen/ruled-box'
 import { readScreenStatus } from './screen/screen-status'
 import type { TerminalScreen } from './screen/terminal-screen'
 
-const COMPOSER = /^›/
+/** "!" stands there while commands are run. */
+const COMPOSER = /^[›!]/
 const RULED_PROMPT = /^\s*([❯>])/
 /** How the prompts of shells and interpreters end. A number may stand before a percent sign in any status row. */
 const SHELL_PROMPT = /(?:[$#❯➜λ»]|(?<!\d)%|(?:^|\S)>)\s/
@@ -25,9 +26,11 @@ export function drawnAgent(screen: TerminalScreen, known: AgentKind | null): Age
   const composer = rows.findLastIndex(row => COMPOSER.test(row))
   // What stands higher belongs to the conversation.
   const lowest = Math.max(bottom, panel, composer)
-  // An agent's own rows are set in there, but for the first one below a line. Others were printed after its end.
+  // An agent's own rows are set in there, but for the first one below a line, and the end of Codex's lists, which hide the cursor.
+  // Others were printed after its end.
   const below = rows.slice(lowest === bottom ? lowest + 2 : lowest + 1, screen.cursorRow() + 1)
-  if (!asks && below.some(row => /^\S/.test(row))) return null
+  const isList = lowest === composer && screen.isCursorHidden()
+  if (!asks && !isList && below.some(row => /^\S/.test(row))) return null
   if (panel >= 0 && panel === lowest) return 'opencode'
   // Today's versions have it between two rules.
   if (composer >= 0 && (composer === lowest || (top >= 0 && composer === top + 1))) return 'codex'

@@ -69,6 +69,8 @@ test('an agent has ended where others have printed below its box', async () => {
   expect(await agentIn(agy)).toBe('agy')
   expect(await agentIn([...agy, 'Killed', 'shop ▶ cat > notes', ''])).toBeNull()
   expect(await agentIn(['• Done.', '', '› Killed', 'shop ▶ cat > notes', ''])).toBeNull()
+  expect(await agentIn(['› Hi', '', '• Done.', '', '! ls'])).toBe('codex')
+  expect(await agentIn(['› 1. One', '↓', '', `  enter select${HIDDEN}`])).toBe('codex')
 })
 
 const NOTICE = "• Unrecognized command '/home'. Type more."
