@@ -61,8 +61,10 @@ function Hunks({ hunks }: { hunks: readonly DiffHunk[] }) {
 
   const pick = (event: MouseEvent) => {
     const key = (event.target as Element).closest(`[${LINE}]`)?.getAttribute(LINE)
-    // Whoever marks text to copy it picks nothing.
-    if (!key || (!event.shiftKey && window.getSelection()?.isCollapsed === false)) return
+    const { anchorNode, isCollapsed } = getSelection()!
+    // Whoever marks text to copy it picks nothing, and goes on to write nothing.
+    const marksText = !isCollapsed && !event.shiftKey && event.currentTarget.contains(anchorNode)
+    if (!key || marksText) return event.stopPropagation()
     setCurrent(key)
     toggle(placeOfKey(key), event.shiftKey)
   }
