@@ -374,7 +374,7 @@ test('who has pressed something in the conversation and then writes, writes a me
   expect(await box()).toBe('Andmore')
 })
 
-test('whoever writes Korean has the keyboard in the box after a press in the conversation, which keeps its own keys', async () => {
+test('whoever writes Korean has the keyboard in the box after a press in the chat, which keeps its own keys', async () => {
   await show('long')
   const inBox = () => page.evaluate(() => document.activeElement!.localName === 'textarea')
   const paragraphs = await page.$$('[data-turn]:last-of-type p')
@@ -401,6 +401,26 @@ test('whoever writes Korean has the keyboard in the box after a press in the con
   const selected = await page.evaluate(() => getSelection()!.toString())
   expect(await last.evaluate(text => text.textContent!)).toContain(selected)
   expect(selected).not.toBe('')
+
+  for (const name of ['[data-turn] button[aria-expanded]', '[data-copies]']) {
+    await page.evaluate(() => {
+      getSelection()!.empty()
+      ;(document.activeElement as HTMLElement).blur()
+    })
+    await (await page.$$(name)).at(-1)!.click()
+    expect([name, await inBox()]).toEqual([name, true])
+  }
+
+  const words = () => page.evaluate(() => getSelection()!.toString().trim())
+  await last.click({ count: 2, offset: { x: 20, y: 8 } })
+  const first = await words()
+  expect([first !== '', await inBox()]).toEqual([true, false])
+  await page.evaluate(() => document.execCommand('copy'))
+  await eventually(async () => expect(await inBox()).toBe(true))
+  await page.keyboard.down('Shift')
+  await last.click({ offset: { x: 120, y: 8 } })
+  await page.keyboard.up('Shift')
+  expect(await words()).toMatch(new RegExp(`^${first}.`))
 })
 
 test('Escape stops the agent also after the text was pressed, unless words are selected', async () => {

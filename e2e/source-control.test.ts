@@ -190,6 +190,13 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
   edit('one', ODD, 9, 'to the cent')
   await press('Refresh')
   await shows('to the cent')
+  // Whoever writes with an input method needs the comment to have the keyboard before the first letter.
+  await page.evaluate(() => localStorage.setItem('writes-with-input-method', '1'))
+  await (await page.$('[data-line]'))!.click()
+  await page.waitForSelector('dialog textarea:focus')
+  await page.keyboard.press('ArrowDown')
+  await page.waitForSelector('[role="listbox"]:focus [data-line]:nth-child(2)[data-current]')
+  await page.evaluate(() => localStorage.removeItem('writes-with-input-method'))
   await press('Close')
 
   await press('Source Control')

@@ -62,6 +62,7 @@ export function CopyIconButton({
   return (
     <IconButton
       size="small"
+      data-copies
       {...button}
       title={isCopied && copiedLabel ? 'Copied' : notice?.ok === false ? 'Copy failed' : title}
       aria-label={(isCopied && copiedLabel) || label}

@@ -22,12 +22,20 @@ interface ChatContextMenuProps {
   sessionId: string
   transport: Pick<ChatTransport, 'openLink' | 'openPathInEditor' | 'revealPath'>
   onClose(): void
+  onCopied?(): void
   /** Puts a text into the message box. */
   onComment?(text: string): void
 }
 
 /** What can be done with words in a chat. */
-export function ChatContextMenu({ target, sessionId, transport, onClose, onComment }: ChatContextMenuProps) {
+export function ChatContextMenu({
+  target,
+  sessionId,
+  transport,
+  onClose,
+  onCopied,
+  onComment,
+}: ChatContextMenuProps) {
   const { text, comment } = target
   const [isCopied, setIsCopied] = useState(false)
   const close = useEffectEvent(onClose)
@@ -47,7 +55,10 @@ export function ChatContextMenu({ target, sessionId, transport, onClose, onComme
   }, [isCopied])
 
   const copy = async () => {
-    if (await copyText(text, 'the words')) return setIsCopied(true)
+    if (await copyText(text, 'the words')) {
+      onCopied?.()
+      return setIsCopied(true)
+    }
     onClose()
     showToast({ tone: 'failed', text: 'The words could not be copied.' })
   }

@@ -11,6 +11,7 @@ import {
 } from 'react'
 import type { ThreadStatus } from '../../../../shared/conversation/threads'
 import { Button, IconButton } from '../../ui/button'
+import { composes } from '../../ui/input-method'
 import { StatusWord } from '../../ui/marks/status-dot'
 import { writesText } from '../composer/keys'
 import { MEMO_HOST_ATTRIBUTE } from '../memo-hosts'
@@ -71,8 +72,9 @@ export function ThreadPanel({ sessionId, name, status, kind = 'thread', ...props
   const [width, setWidth] = useState(() => readPanelWidth(words.storageKey))
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session that comes takes the keyboard
   useEffect(() => {
-    const start = props.startsInBox ? messageBoxIn(panel.current!) : panel.current
-    start?.focus({ preventScroll: true })
+    const startsInBox = props.startsInBox || (kind === 'session' && composes())
+    const start = (startsInBox && messageBoxIn(panel.current!)) || panel.current!
+    start.focus({ preventScroll: true })
   }, [sessionId])
   const handleKey = (event: KeyboardEvent) => {
     const isOwn = event.target === panel.current

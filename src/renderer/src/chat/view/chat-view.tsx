@@ -95,7 +95,7 @@ function SessionChat(props: ChatViewProps) {
     focusBox: () => composer.current?.focus(),
     stopAgent: () => composer.current?.stopAgent(),
   })
-  useInputMethod(root, scroller, () => composer.current?.focus())
+  const goOnWriting = useInputMethod(root, scroller, () => composer.current?.focus())
   const editText = (text: string, forSession = sessionId, join?: Join) => {
     if (composer.current) composer.current.editText(text, forSession, join)
     else appendDraft(forSession, text, join)
@@ -345,6 +345,7 @@ function SessionChat(props: ChatViewProps) {
           sessionId={sessionId}
           transport={transport}
           onClose={() => setMenu(null)}
+          onCopied={goOnWriting}
           onComment={text => editText(text)}
         />
       )}

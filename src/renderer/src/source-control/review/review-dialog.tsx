@@ -1,11 +1,12 @@
 import { GitCompare, RefreshCw, X } from 'lucide-react'
-import type { KeyboardEvent as ReactKeyboardEvent } from 'react'
+import type { MouseEvent, KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { findWorkspace } from '../../../../shared/records/lists'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { writesText } from '../../chat/composer/keys'
 import { useWindow } from '../../model/model'
 import { IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
+import { composes } from '../../ui/input-method'
 import { Dialog } from '../../ui/layers/dialog'
 import { CommentBox } from './comment-box'
 import { Counts } from './counts'
@@ -28,13 +29,37 @@ export function ReviewDialog() {
     >
       <Head {...workspace} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only hands keys on */}
-      <div className={styles.body} onKeyDown={writeComment}>
+      <div
+        className={styles.body}
+        onClick={startComment}
+        onKeyDown={event => {
+          readOn(event)
+          writeComment(event)
+        }}
+      >
         <FileList />
         <DiffView />
         <CommentBox key={workspace.id} workspace={workspace} />
       </div>
     </Dialog>
   )
+}
+
+/** For people who write with an input method, the comment has the keyboard as soon as a line is picked. */
+function startComment({ target, currentTarget }: MouseEvent<HTMLElement>): void {
+  if ((target as Element).closest('[data-line]') && composes())
+    currentTarget.querySelector('textarea')!.focus()
+}
+
+/** They read on with the keys that do so in the lines, as long as the comment is empty. */
+function readOn(event: ReactKeyboardEvent<HTMLElement>): void {
+  const { target, currentTarget, key, nativeEvent } = event
+  const isEmpty = target instanceof HTMLTextAreaElement && target.value === ''
+  if (!isEmpty || !/^(Arrow|Page)/.test(key) || !composes()) return
+  const lines = currentTarget.querySelector<HTMLElement>('[role="listbox"]')
+  lines?.focus({ preventScroll: true })
+  // A key that the lines don't take scrolls them, as what has the keyboard now.
+  if (lines?.dispatchEvent(new KeyboardEvent('keydown', nativeEvent)) === false) event.preventDefault()
 }
 
 /** Whoever has picked lines and writes, writes the comment. */
