@@ -32,6 +32,7 @@ export default async function agentStatus(): Promise<Measurement[]> {
     hasExited: (id: string) => mirror.hasExited(id),
     lastOutputAt: (id: string) => mirror.lastOutputAt(id),
     typedAt: (id: string) => host.typedAt(id),
+    takesPastesSince: () => 0,
     awaitsMessage: (id: string) => mirror.awaitsMessage(id),
     screenStatus: (id: string) => {
       readings.count++

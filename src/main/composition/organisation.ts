@@ -81,7 +81,7 @@ export function composeOrganisation({
           workspace.sessions.map(({ id, name }) => ({ id, name, workspaceName: workspace.name })),
         ),
       screen: {
-        activity: id => status.activities.read(id).state,
+        activity: id => status.activities.readForPeople(id).state,
         lastOutputAt: id => terminals.mirror.lastOutputAt(id),
       },
     },

@@ -170,6 +170,7 @@ function createActivities(
     hasExited: id => terminals().mirror.hasExited(id),
     lastOutputAt: id => terminals().mirror.lastOutputAt(id),
     typedAt: id => terminals().host.typedAt(id),
+    takesPastesSince: id => terminals().mirror.takesPastesSince(id),
     awaitsMessage: id => terminals().mirror.awaitsMessage(id),
     screenStatus: id => inWordsOfCard(terminals().mirror, id, chats().agentOf(id) ?? 'claude'),
   }

@@ -11,6 +11,8 @@ export interface Screens {
   lastOutputAt(id: string): number
   screenStatus(id: string): ScreenStatus
   typedAt(id: string): number
+  /** Agents say so as they start. */
+  takesPastesSince(id: string): number
   /** The cursor stands in an agent's input box. */
   awaitsMessage(id: string): boolean
 }
@@ -50,13 +52,23 @@ export class AgentActivities {
 
   /** Idle for a terminal that is gone or whose shell has ended, too. */
   read(id: string): AgentActivity {
+    return this.judge(id, false)
+  }
+
+  /** As people are told. Whoever types to the agent or waits for it heeds all that it says. */
+  readForPeople(id: string): AgentActivity {
+    return this.judge(id, true)
+  }
+
+  private judge(id: string, isForPeople: boolean): AgentActivity {
     const { told, isShellInFront, lastTurnError, subAgentsWork } = this.deps
     const screens = this.deps.screens()
     if (this.isOver(id)) return { state: 'idle' }
     const own = this.deps.ownState(id)
+    const says = this.heldState(id, own)
     const signs = {
       ...this.look(id, own),
-      says: this.heldState(id, own),
+      says: isForPeople && says === 'working' && this.isOnlyStarting(id) ? null : says,
       told: told(id),
       lastOutputAt: screens.lastOutputAt(id),
       isShellInFront: () => isShellInFront(id),
@@ -64,6 +76,16 @@ export class AgentActivities {
       subAgentsWork: () => subAgentsWork(id),
     }
     return judgeAgent(signs, this.now())
+  }
+
+  /**
+   * Codex says that it works while it starts its servers, too. Its screen is the same while it writes an answer, but then somebody
+   * has asked, or it was seen at work before.
+   */
+  private isOnlyStarting(id: string): boolean {
+    const screens = this.deps.screens()
+    const usedAt = Math.max(screens.typedAt(id), this.seen.get(id)?.workSeenAt ?? 0)
+    return usedAt < screens.takesPastesSince(id) && isAtRest(screens.screenStatus(id))
   }
 
   /** What the agent says that it does; null while it says nothing. */
@@ -108,7 +130,7 @@ export class AgentActivities {
   count(): { working: number; waiting: number } {
     const counts = { working: 0, waiting: 0 }
     for (const id of this.deps.screens().ids()) {
-      const { state } = this.read(id)
+      const { state } = this.readForPeople(id)
       if (state === 'working' || state === 'waiting') counts[state]++
     }
     return counts

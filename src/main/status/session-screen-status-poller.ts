@@ -9,7 +9,7 @@ const SESSION_SCREEN_STATUS_INTERVAL_MS = 400
 
 interface PollerDependencies {
   screens: Pick<Screens, 'ids' | 'hasExited'>
-  activities: Pick<AgentActivities, 'read'>
+  activities: Pick<AgentActivities, 'readForPeople'>
   unseenDone: UnseenDone
   publish(message: SessionScreenStatusMessage): void
   now?(): number
@@ -99,7 +99,7 @@ export class SessionScreenStatusPoller {
 
   private judge(sessionId: string): SessionScreenStatus {
     const { activities, screens, unseenDone } = this.deps
-    const activity = activities.read(sessionId)
+    const activity = activities.readForPeople(sessionId)
     const previous = this.judged.get(sessionId)
     this.judged.set(sessionId, activity.state)
     if (screens.hasExited(sessionId)) {

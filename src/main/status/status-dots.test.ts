@@ -36,7 +36,7 @@ describe('the dots', () => {
     unseenDone = new UnseenDone(() => pageInFront)
     poller = new SessionScreenStatusPoller({
       screens: { ids: () => Object.keys(activities), hasExited: id => exited.includes(id) },
-      activities: { read: id => activities[id]! },
+      activities: { readForPeople: id => activities[id]! },
       unseenDone,
       publish: message => messages.push(message),
     })
@@ -129,7 +129,7 @@ describe('the dots', () => {
 })
 
 /** Nobody types there. */
-const UNTYPED = { has: () => true, typedAt: () => 0, awaitsMessage: () => false }
+const UNTYPED = { has: () => true, typedAt: () => 0, takesPastesSince: () => 0, awaitsMessage: () => false }
 
 test('what an agent does is told from its screen, also after the clock was set back', () => {
   let now = 10_000
@@ -220,6 +220,43 @@ test.each<[AgentActivity['state'], ScreenStatus]>([
   })
   expect(activities.read('a').state).toBe(state)
   expect(activities.ownState('a')).toBe(state)
+})
+
+test('people are not told that an agent works while it only starts its servers', () => {
+  let now = 10_000
+  let typedAt = 8000
+  let screenStatus: ScreenStatus = { busy: false, question: null, hasInputBox: true }
+  const activities = new AgentActivities(
+    {
+      screens: () => ({
+        ids: () => ['a'],
+        hasExited: () => false,
+        lastOutputAt: () => now,
+        ...UNTYPED,
+        typedAt: () => typedAt,
+        takesPastesSince: () => 9000,
+        screenStatus: () => screenStatus,
+      }),
+      ownState: () => ({ state: 'working', since: 0 }),
+      told: () => null,
+      isShellInFront: () => false,
+      lastTurnError: () => null,
+      subAgentsWork: () => false,
+    },
+    () => now,
+  )
+  const told = () => [activities.readForPeople('a').state, activities.read('a').state]
+  expect(told()).toEqual(['idle', 'working'])
+  typedAt = 9500
+  expect(told()).toEqual(['working', 'working'])
+
+  // It was started with a prompt, and writes its answer after it was seen at work.
+  typedAt = 8000
+  screenStatus = { ...screenStatus, busy: true }
+  expect(told()).toEqual(['working', 'working'])
+  now += 1000
+  screenStatus = { ...screenStatus, busy: false }
+  expect(told()).toEqual(['working', 'working'])
 })
 
 test('a question that a hook repeats while it stands there no longer waits once it is dismissed', () => {
