@@ -62,7 +62,11 @@ export async function startPhone() {
     },
     agents: { ensureShellAliases: async () => {} },
     terminals: { host, mirror, eventLog },
-    status: { poller, setPhoneOn: (isOn: boolean) => (isOn ? poller.start() : poller.stop()) },
+    status: {
+      poller,
+      agentIn: () => null,
+      setPhoneOn: (isOn: boolean) => (isOn ? poller.start() : poller.stop()),
+    },
     usage: { getSnapshot: () => ({}) },
     organisation: {
       relations,
