@@ -118,7 +118,13 @@ function listen(path: string, running: RunningInstance): Promise<Server | null> 
       if (running.isEnding()) return
       connection.end(`coming forward: ${running.version} ${running.builtFrom}\n`)
       // Earlier versions say nothing.
-      void text(connection).then(screen => running.comeForward(JSON.parse(screen || '{}')))
+      text(connection)
+        .then(screen => JSON.parse(screen || '{}'))
+        .catch(error => {
+          console.error('[start] on which screen Orvane was started again, nothing tells:', error)
+          return {}
+        })
+        .then(running.comeForward)
     })
     server.once('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE'
