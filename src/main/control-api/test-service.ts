@@ -43,7 +43,8 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     const { attachToken } = await host.attachView(id, cwd, 100, 30, 'bash')
     host.releaseHold(id, attachToken)
     if (!initialCommand) return
-    await eventually(() => expect(mirror.screen(id)).toContain('$'))
+    // The test may be over before the shell has begun.
+    await eventually(() => expect(mirror.screen(id).includes('$') || !host.hasTerminal(id)).toBe(true))
     host.writeInput(id, `${initialCommand}\r`)
   }
   const window = { isOpen: true }
