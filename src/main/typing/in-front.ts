@@ -124,12 +124,14 @@ export class InFrontReader {
 
   readonly read = async (terminalId: string): Promise<InFront> => {
     const { mirror, pendingInput } = this.deps
-    const askedAt = performance.now()
-    let lentAt = askedAt
+    let lookedAt = 0
+    let lentAt = 0
     const sinceTyped = () => Math.abs(Date.now() - (this.typedAt.get(terminalId) ?? 0))
     if (sinceTyped() < DRAWN_MS) await sleep(DRAWN_MS - sinceTyped())
     for (;;) {
       const { front, mayHideAgent } = await this.look(terminalId)
+      // On a busy machine, the first look alone may take longer than a program draws.
+      lookedAt ||= performance.now()
       if (this.lendFocus(terminalId, front)) lentAt = performance.now()
       // A busy program may not have drawn yet what the keys tell.
       const lacksText = !front.holdsText && pendingInput(terminalId).text !== ''
@@ -139,8 +141,9 @@ export class InFrontReader {
       // What draws its screen anew has erased the agent first, and the processes can't always be read.
       const isSettled =
         front.program !== null && Date.now() - mirror.lastOutputAt(terminalId) >= DRAWN_LATE_MS
-      const isAgentDue = mayHideAgent && !isSettled && performance.now() - askedAt < DRAWN_LATE_MS
-      const isCursorDue = front.hasCursorInBox === false && performance.now() - lentAt < CURSOR_AWAY_MS
+      const isAgentDue = mayHideAgent && !isSettled && performance.now() - lookedAt < DRAWN_LATE_MS
+      const sinceLent = performance.now() - Math.max(lookedAt, lentAt)
+      const isCursorDue = front.hasCursorInBox === false && sinceLent < CURSOR_AWAY_MS
       if (!isTextDue && !isAgentDue && !isCursorDue) return front
       await sleep(LOOK_MS)
     }
@@ -151,15 +154,16 @@ export class InFrontReader {
    * box. No wait may follow before the next key.
    */
   readonly readAgain = async (terminalId: string, begun: InFront): Promise<'same' | 'covered' | 'gone'> => {
-    const askedAt = performance.now()
+    let lookedAt = 0
     for (;;) {
       const { front } = await this.look(terminalId, begun)
+      lookedAt ||= performance.now()
       this.lendFocus(terminalId, front)
       const isSame = front.agent === begun.agent && front.program === begun.program
       if (isSame && front.hasCursorInBox !== false) return 'same'
       // Where no process tells, an agent is gone while it draws its screen anew.
       const patienceMs = front.agent || !begun.agent ? CURSOR_AWAY_MS : DRAWN_LATE_MS
-      const isSettled = performance.now() - askedAt >= patienceMs
+      const isSettled = performance.now() - lookedAt >= patienceMs
       if (front.isShell || isSettled) return isSame ? 'covered' : 'gone'
       await sleep(CURSOR_LOOK_MS)
     }

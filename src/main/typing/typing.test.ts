@@ -80,6 +80,32 @@ test('a message right after a stop arrives whole', async () => {
   )
 })
 
+test('an agent whose cursor is elsewhere as it draws is there, however long a look takes', async () => {
+  const { hands, openAgent, host, mirror } = startService()
+  const { id, tell } = await openAgent(
+    'claude',
+    `void told()
+      .then(() => process.stdout.write('\\x1b7\\x1b[H'))
+      .then(told)
+      .then(() => process.stdout.write('\\x1b8'))`,
+  )
+  const hasCursorInBox = (has: boolean) =>
+    eventually(() => expect(mirror.hasCursorInBox(id, 'claude')).toBe(has))
+  tell()
+  await hasCursorInBox(false)
+  const look = host.frontProgram.bind(host)
+  let looks = 0
+  vi.spyOn(host, 'frontProgram').mockImplementation(async () => {
+    if (++looks === 1) await new Promise(resolve => setTimeout(resolve, 600))
+    else if (looks === 2) {
+      tell()
+      await hasCursorInBox(true)
+    }
+    return look(id)
+  })
+  expect(await hands.inFront.read(id)).toMatchObject({ agent: 'claude', hasCursorInBox: true })
+})
+
 test('a clock that was set back holds up nobody', async () => {
   const { hands, openAgent, host } = startService()
   const { id, heard } = await openAgent('claude')
