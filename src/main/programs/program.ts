@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import type { Socket } from 'node:net'
 import type { Readable } from 'node:stream'
 
 /** What to run, and how. */
@@ -129,10 +130,17 @@ const LAST_OUTPUT_MS = 250
  * for their end too, which may never come.
  */
 function endOutputWithProcess(child: ChildProcess): void {
-  const outputs = [child.stdout, child.stderr].filter(output => output !== null)
+  const outputs = [child.stdout, child.stderr].filter(output => output !== null) as Socket[]
+  const isEmpty = () => outputs.every(output => output.readableLength === 0)
+  const countRead = () => outputs.reduce((count, { bytesRead }) => count + bytesRead, 0)
   const closeOutput = () => {
     // What has arrived but wasn't heard yet would be lost.
-    if (outputs.every(output => output.readableLength === 0)) for (const output of outputs) output.destroy()
+    if (!isEmpty()) return
+    const before = countRead()
+    // Nor may more be waiting behind what was heard just now: that is read by the next turn.
+    setImmediate(() => {
+      if (isEmpty() && countRead() === before) for (const output of outputs) output.destroy()
+    })
   }
   child.once('exit', () => {
     // An immediate comes after the reading of whatever has arrived, however busy the moment was.
