@@ -283,8 +283,17 @@ test('plugins that misbehave harm nobody else, and are named in plain words', as
     ['makeFrames()', 'It made more frames'],
   ]) {
     await frame.evaluate(attack!).catch(() => {})
-    await page.waitForSelector(`::-p-text(${words})`)
-    await press(button('Show It Again'))
+    // At once, while its process may still be ending.
+    await page.waitForFunction(
+      words => {
+        const stopped = document.querySelector('[role="alert"]')
+        if (!stopped?.textContent.includes(words)) return false
+        stopped.querySelector('button')!.click()
+        return true
+      },
+      {},
+      words!,
+    )
     frame = await frameIn('[data-plugin-tab-page][data-active="true"]')
   }
   expect(connections).toBe(0)

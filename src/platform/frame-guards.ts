@@ -25,7 +25,8 @@ export async function guardFrames(
   const note = (isOver: boolean) => {
     if (isFlood || !isOver) return
     isFlood = true
-    heard(['flood'], address, false)
+    // Shown again before its process has ended, the page would end with it.
+    session.on('Inspector.targetCrashed', () => heard(['flood'], address, false))
     // What it has begun would hold up the window's own answer.
     session.send('Page.crash').catch(() => {})
   }
