@@ -25,7 +25,8 @@ const TEXTS = [
 
 /** Whether a text that Orvane took arrived, once and whole; and whether one that it gave back did not. */
 export async function checkArrival(walk, session, { text, refusal, where }) {
-  const arrived = await until(() => count(heard(walk.program), text), refusal === null ? 12 : 1)
+  // Codex holds the first message until it has started, which may take long.
+  const arrived = await until(() => count(heard(walk.program), text), refusal === null ? 40 : 1)
   if (refusal !== null && arrived)
     await walk.wrong(`${where}: "${short(text)}" was given back ("${refusal}"), but arrived.`, session)
   if (refusal === null && !arrived) {

@@ -98,14 +98,21 @@ test('tells of changes for as long as somebody shows the threads', async () => {
   watch.forgetPage(2)
   watch.forgetPage(3)
   expect(await changesIn(3000)).toEqual(['1 a'])
+  // A count of timers would tell of other tests' programs, too, which may end only now.
+  const isAtRest = async () => {
+    sources.relations.mockClear()
+    await changesIn(3000)
+    return sources.relations.mock.calls.length === 0
+  }
   watch.unwatch(1, 'a')
   watch.unwatch(1, 'a')
-  expect(vi.getTimerCount()).toBe(0)
+  expect(await isAtRest()).toBe(true)
 
   const stop = watch.listen('a', () => heard.push('phone'))
   expect(await changesIn(3000)).toContain('phone')
+  expect(await isAtRest()).toBe(false)
   stop()
-  expect(vi.getTimerCount()).toBe(0)
+  expect(await isAtRest()).toBe(true)
   vi.useRealTimers()
 })
 
