@@ -32,12 +32,13 @@ const idOf = (name: string) => `${name}-0000000000`
 
 const named = async (name: string, role = 'button') =>
   (await page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`))!
-const press = async (name: string, role?: string) => {
+/** Nothing can be pressed while the panel reads the folder. */
+const ready = async (name: string, role?: string) => {
   const button = await named(name, role)
-  // Nothing can be pressed while the panel reads the folder.
   await page.waitForFunction(button => !button.matches(':disabled'), {}, button)
-  await button.click()
+  return button
 }
+const press = async (name: string, role?: string) => (await ready(name, role)).click()
 /** By its id: what a row is called says also what its agent does. */
 const openSession = (name: string) => page.locator(`[data-session-item="${idOf(name)}"]`).click()
 const shows = (text: string) =>
@@ -265,6 +266,9 @@ test('whatever agents show and stage meanwhile, a commit takes what was read, wh
   const headers = { authorization: `Bearer ${token}` }
   await fetch(`${url}/v1/sessions/${idOf('two')}/focus`, { method: 'POST', headers })
   await shows('An agent has something to show in “agent two”.')
+  // The window may have come to the front for it, whereupon the panel reads anew. That must not show the next file.
+  await press('Refresh')
+  await ready('Commit (1)')
   write('one', 'secrets', '')
   git('one', 'add', 'secrets')
   await press('Commit (1)')
