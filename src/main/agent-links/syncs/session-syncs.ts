@@ -58,6 +58,8 @@ const INTERVALS_MS: Readonly<Record<AgentKind, number>> = {
 
 /** So long an agent takes to write down what was sent. */
 const WRITTEN_MS = 300
+/** By then, what a new title belongs to is on the screen. */
+const DRAWN_MS = 1000
 
 /** What links the conversations that agents have open in the terminals, for as long as the application runs. */
 export function createSessionSyncs(dependencies: SessionSyncsDependencies): SessionSyncs {
@@ -128,8 +130,11 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
       }, WRITTEN_MS).unref()
     },
     noteTitle(title) {
-      // Only now can a new OpenCode be shown as a chat.
-      if (title === HOME_SCREEN_TITLE) void byAgent.opencode.look()
+      if (title !== HOME_SCREEN_TITLE) return
+      // Only now can a new OpenCode be shown as a chat. The title comes before the screen: after "/new", that still shows the former
+      // conversation, whose title says nothing more.
+      void byAgent.opencode.look()
+      setTimeout(() => void byAgent.opencode.look(true), DRAWN_MS).unref()
     },
     noteClaudeChange: (...change) => void claude.noteChange(...change),
     forget(sessionId) {
