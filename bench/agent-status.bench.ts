@@ -36,7 +36,7 @@ export default async function agentStatus(): Promise<Measurement[]> {
     awaitsMessage: (id: string) => mirror.awaitsMessage(id),
     screenStatus: (id: string) => {
       readings.count++
-      return inWordsOfCard(mirror, id, agentOf(id) ?? 'claude')
+      return inWordsOfCard(mirror, id, agentOf)
     },
   }
   process.env['CLAUDE_CONFIG_DIR'] = folder

@@ -172,7 +172,7 @@ function createActivities(
     typedAt: id => terminals().host.typedAt(id),
     takesPastesSince: id => terminals().mirror.takesPastesSince(id),
     awaitsMessage: id => terminals().mirror.awaitsMessage(id),
-    screenStatus: id => inWordsOfCard(terminals().mirror, id, chats().agentOf(id) ?? 'claude'),
+    screenStatus: id => inWordsOfCard(terminals().mirror, id, id => chats().agentOf(id)),
   }
   return new AgentActivities({
     screens: () => screens,
@@ -186,9 +186,16 @@ function createActivities(
 }
 
 /** What a screen tells of its agent. Rows, counts and alerts say what it asks as the chat's card does. */
-export function inWordsOfCard(mirror: TerminalMirror, id: string, agent: AgentKind): ScreenStatus {
+export function inWordsOfCard(
+  mirror: TerminalMirror,
+  id: string,
+  agentOf: (id: string) => AgentKind | null,
+): ScreenStatus {
   const status = mirror.screenStatus(id)
-  const card = status.question !== null && can(agent, 'showCards') && readPrompt(mirror.screen(id), agent)
+  // Most ask nothing, and to look the agent up takes as long as the rest.
+  if (status.question === null) return status
+  const agent = agentOf(id) ?? 'claude'
+  const card = can(agent, 'showCards') && readPrompt(mirror.screen(id), agent)
   return card ? { ...status, question: cutQuestionLine(card.question) } : status
 }
 
