@@ -15,6 +15,8 @@ const SESSIONS = 200
 const PHONES = 10
 const RUNS = 15
 const FOLLOWED_MS = 500
+/** On a slow machine, the picture of a terminal may take longer. */
+const PATIENCE_MS = 10_000
 const PRINT = 'i=0; while :; do i=$((i+1)); echo "$i the quick brown fox jumps over the lazy dog"; done\r'
 
 /** Phones have a thread of their own, as they are machines of their own in real life. */
@@ -34,10 +36,14 @@ const PHONE = `
     let heard = 0
     socket.on('message', () => heard++)
     socket.on('error', reject)
-    setTimeout(() => {
+    const begun = performance.now()
+    const end = () => {
+      const isPatient = performance.now() - begun < ${PATIENCE_MS}
+      if (heard < 2 && isPatient) return setTimeout(end, 50)
       socket.terminate()
       heard > 1 ? resolve() : reject(new Error('A terminal stands still'))
-    }, ${FOLLOWED_MS})
+    }
+    setTimeout(end, ${FOLLOWED_MS})
   })
   parentPort.on('message', async what => {
     const times = []
