@@ -24,7 +24,8 @@ await main(async () => {
   const missed = rows.filter(row => !isWithinBounds(row))
   console.log(`\n${table(rows)}`)
   if (missed.length > 0) console.log(`\nOutside their bounds: ${missed.map(row => row.name).join(', ')}`)
-  return missed.length > 0 ? 1 : 0
+  // Whatever a benchmark has left open would keep this process waiting.
+  process.exit(missed.length > 0 ? 1 : 0)
 })
 
 /** Written so that a value that is no number is outside every bound. */
