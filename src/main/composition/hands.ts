@@ -48,6 +48,7 @@ export function composeHands({
     inputRefusal: remote.inputRefusal,
     reachesHost: remote.reachesHost,
     runElsewhere: remote.runElsewhere,
+    restartedAt: remote.restartedAt,
   })
   terminals.mirror.onCopied = async (id, text) => {
     // Whatever else a terminal shows, such as a file, could change what people paste next. On another machine, the agent's own file

@@ -46,6 +46,8 @@ export interface Remote {
   reachesHost(sessionId: string): Promise<boolean>
   /** As `RemoteSessions.runOf`. */
   runElsewhere(sessionId: string): string | null
+  /** As `RemoteSessions.restartedAt`. */
+  restartedAt(sessionId: string): number
   start(): void
   stop(): void
   /** The session is closed for good, and still stored. */
@@ -181,6 +183,7 @@ export function composeRemote({
     inputRefusal: id => (sessions.state(id) || stored(id)?.remote ? sessions.inputRefusal(id) : null),
     reachesHost: id => sessions.reachesHost(id),
     runElsewhere: id => sessions.runOf(id),
+    restartedAt: id => sessions.restartedAt(id),
     start: () => copies.start(remoteSessionsOf(storedWorkspaces(store))),
     stop: () => {
       copies.stop()

@@ -14,6 +14,8 @@ export interface Connections {
   reachesHost?: ((terminalId: string) => Promise<boolean>) | undefined
   /** What runs in the session's terminal on its machine, whose own processes don't tell; null for this machine. */
   runElsewhere?: ((terminalId: string) => string | null) | undefined
+  /** When all that ran there last had to begin anew on its machine; 0 if it never had to. */
+  restartedAt?: ((terminalId: string) => number) | undefined
 }
 
 /** Presses keys, for those whose turn it is on that terminal. */

@@ -3,6 +3,7 @@ import { awaitsAnswer } from '../../shared/commands/prompt'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import type { InFront, InFrontReader } from './in-front'
+import type { Connections } from './keyboard'
 
 export const PTY_START_TIMEOUT_MS = 15_000
 /**
@@ -28,7 +29,8 @@ interface TerminalStartsDependencies {
   /** As `AgentActivities.restsSince`. */
   restsSince(terminalId: string): number
   inFront: InFrontReader
-  inputRefusal?: ((terminalId: string) => string | null) | undefined
+  inputRefusal?: Connections['inputRefusal']
+  restartedAt?: Connections['restartedAt']
   pace?: number | undefined
 }
 
@@ -95,7 +97,9 @@ export class TerminalStarts {
 
   /** Waits for the agent that a new terminal may begin with. Answers whether it came. */
   private readonly agentStarts = async (sessionId: string): Promise<boolean> => {
-    const age = Date.now() - (this.created.get(sessionId) ?? 0)
+    const { restartedAt } = this.deps
+    const begunAt = Math.max(this.created.get(sessionId) ?? 0, restartedAt?.(sessionId) ?? 0)
+    const age = Date.now() - begunAt
     if (age >= AGENT_START_MS) return false
     const start = await this.waitForStartup(sessionId, { startsAgent: true, timeoutMs: AGENT_START_MS - age })
     return start === 'ready'

@@ -198,6 +198,11 @@ export class RemoteSessions {
     return connection ? `${connection.startedAt} ${connection.runs}` : null
   }
 
+  /** When the session last had to begin anew on its host; 0 if it never had to. */
+  restartedAt(sessionId: string): number {
+    return this.connections.get(sessionId)?.info.restartedAt ?? 0
+  }
+
   /** When the host last printed something there. */
   printedAt(sessionId: string): number {
     return this.connections.get(sessionId)?.printed.at ?? 0
