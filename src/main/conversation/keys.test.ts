@@ -157,7 +157,9 @@ test.each(['claude', 'codex', 'agy', 'opencode'] as const)(
     await shows({ working: true })
     const others = service.work.sendInput(id, { text: 'from a script', client: 'test' })
     const results = await Promise.all([chats.interrupt(id), chats.send(id, 'second'), others])
-    expect(results).toMatchObject([{ status: 'stopped' }, { status: 'queued' }, {}])
+    // It waits no longer where the agent has stopped before it is looked at.
+    const status = expect.stringMatching(/^(queued|sent)$/)
+    expect(results).toMatchObject([{ status: 'stopped' }, { status }, {}])
     await eventually(() => expect(heard()).toHaveLength(2))
     await shows({ working: true })
     await chats.interrupt(id)
