@@ -99,8 +99,11 @@ export function noteOf(folder: string | null, read: Partial<PanelState>): void {
 }
 
 function show(told: GitStatus | null, moves: Moves): void {
-  changePanel({ told, moves, status: told && moves.reduce((status, { shown }) => shown(status), told) })
+  changePanel({ told, moves, status: withMoves(told, moves) })
 }
+
+const withMoves = (told: GitStatus | null, moves: Moves) =>
+  told && moves.reduce((status, { shown }) => shown(status), told)
 
 /** Shows files where git is about to put them. */
 export function addMove(move: Move): void {
@@ -201,12 +204,11 @@ export async function readFolder(): Promise<void> {
     if (!isNews()) return
     newest = reading
     const { moves, status } = readPanel()
-    if (describeNext(status) !== describeNext(told)) justReplaced = { status, at: performance.now() }
+    const left = moves.filter(move => !done.includes(move))
+    const isReplaced = describeNext(status) !== describeNext(withMoves(told, left))
+    if (isReplaced) justReplaced = { status, at: performance.now() }
     changePanel({ commits })
-    show(
-      told,
-      moves.filter(move => !done.includes(move)),
-    )
+    show(told, left)
   } catch (failure) {
     const words = errorWords(failure) || 'Failed to load git status'
     const { error } = readPanel()

@@ -173,6 +173,31 @@ test('a file moves as it is pressed, stays while git works, and goes back if git
   expect(commits()).toMatchObject([{ staged: ['a', 'c'], stagedHash: 'a,c' }, { stagedHash: '' }])
 })
 
+test('who stages one file after the other and commits at once, commits them', async () => {
+  const inGit = { ...STATUS, modified: ['a', 'b'] }
+  const readings: (() => void)[] = []
+  const { calls } = openTestWindow({
+    getGitStatus: async () => {
+      const now = { ...inGit, stagedHash: String(inGit.staged) }
+      if (now.staged.length === 1) await new Promise<void>(resolve => readings.push(resolve))
+      return now
+    },
+    gitLog: () => [],
+    gitStage: (_: string, path: string) => Object.assign(inGit, withStaged(inGit, [path])),
+    gitCommit: () => 'made',
+  })
+  showFolder('/a')
+  await loadFolder()
+  const first = handleStage('a')
+  await eventually(() => expect(readings).toHaveLength(1))
+  const second = handleStage('b')
+  readings.shift()!()
+  await Promise.all([first, second])
+  await handleCommit('Text', { push: false, onCommitted() {} })
+  const commit = calls.find(([name]) => name === 'gitCommit')
+  expect(commit?.[3]).toMatchObject({ staged: ['a', 'b'], stagedHash: 'a,b' })
+})
+
 test('what has only just come into sight, nobody has read', async () => {
   let status = STATUS
   const { calls } = openTestWindow({ getGitStatus: () => status, gitLog: () => [], gitPush: () => true })
