@@ -251,6 +251,8 @@ test('a terminal that a page covers goes on, and is right in the first picture w
   await pressShortcut(page, 'openBoard')
   await page.waitForSelector('[data-board-page]:focus')
   const { cols } = await state()
+  // A busy page is never idle, which is when the emulator would take in its size out of sight.
+  await page.evaluate(() => Object.assign(window, { requestIdleCallback: () => 1 }))
   await resizeWindow(900, 600)
   await page.evaluate(id => api.writeTerminal(id, 'seq 1000\n'), id)
   await shows('\n1000\n')

@@ -36,6 +36,8 @@ interface Core {
   _handleColorEvent?(requests: ColourRequest[]): void
   _renderService?: {
     _renderRows?: DrawRows
+    /** Out of sight, a new size waits here until the page is idle. */
+    _pausedResizeTask?: { flush(): void }
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
     handleSelectionChanged?: DrawSelection
     _renderer?: {
@@ -93,6 +95,7 @@ const PAGE_PARTS = [
   '_inputHandler.onColor',
   '_handleColorEvent',
   '_renderService._renderRows',
+  '_renderService._pausedResizeTask.flush',
   '_renderService._handleIntersectionChange',
   '_renderService.handleSelectionChanged',
   '_renderService._renderer.value.renderRows',
@@ -456,7 +459,12 @@ export interface Measuring {
 export function changeMeasuring(emulator: object, change: (measure: () => void) => Measuring): void {
   const viewport = coreOf(emulator)?._viewport
   if (!viewport?._sync || !viewport.scrollLines || !viewport.scrollToLine) return
-  const sync = viewport._sync.bind(viewport)
+  const syncAsDrawn = viewport._sync.bind(viewport)
+  const sync = (...row: number[]) => {
+    // With its former height, a screen that has become smaller would end further up, and count as scrolled by the person.
+    coreOf(emulator)?._renderService?._pausedResizeTask?.flush()
+    syncAsDrawn(...row)
+  }
   const { measure, beforeScrolling } = change(() => {
     // The emulator has ended meanwhile.
     if (!coreOf(emulator)?._renderService?._renderer?.value) return
