@@ -245,7 +245,15 @@ test('stays at its end when its width changes, also under a press', async () => 
   await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
   await page.mouse.move(width / 2, height / 2)
   await page.mouse.down()
+  // On a busy machine, turns that come in sight are drawn a few pictures later.
+  await page.evaluate(() => {
+    const grow = () => {
+      document.querySelector<HTMLElement>('[data-turn]')!.parentElement!.style.paddingBottom = '200px'
+    }
+    addEventListener('resize', () => setTimeout(grow, 100), { once: true })
+  })
   await page.setViewport({ width: width / 2, height })
+  await page.waitForSelector('[style*="padding-bottom"]')
   await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
   await page.mouse.up()
   await page.setViewport({ width, height })
@@ -297,7 +305,10 @@ test('what is copied is text and plain elements', async () => {
       ],
     })
   })
-  await page.waitForSelector('.hl-code')
+  // Nobody can select what isn't drawn yet.
+  await page.waitForFunction(() =>
+    document.querySelector('.hl-code')?.checkVisibility({ contentVisibilityAuto: true }),
+  )
   /** From the beginning of one text to so far into another one. */
   const copy = (from: string, to: string, length: number) =>
     page.evaluate(

@@ -7,7 +7,7 @@ const STICK_PX = 80
 /** Held sideways, a phone may show little more than that: whoever goes back by half of it reads there. */
 const STICK_SHARE = 1 / 4
 const FOUND_LIGHT_MS = 1600
-/** By then, the turns are drawn that are in sight where a chat was left. */
+/** By then, the turns are drawn that are in sight where a chat was left, or that its new width has brought there. */
 const DRAWN_AFTER_MS = 500
 const LINE_HEIGHT_PX = 20
 /** A question may leave less of the chat: nothing to read, and no room for the button that leads to its end. */
@@ -56,8 +56,11 @@ export function useScrolling(options: ScrollingOptions) {
   const endTop = useRef(Number.NaN)
   /** In pixels, when the chat was last looked at. */
   const width = useRef(0)
+  const widthChangedAt = useRef(Number.NEGATIVE_INFINITY)
   const [reading] = useState(() => new ReadingPlace())
-  const isHeld = useHands(scroller)
+  const hasHands = useHands(scroller)
+  /** Whoever selects, opens or folds something there doesn't want it to move away. With a new width, all lines break anew. */
+  const isHeld = () => hasHands() && performance.now() - widthChangedAt.current > DRAWN_AFTER_MS
   const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
   const [canJump, setCanJump] = useState(true)
   /** A turn that the person is led to. It may be drawn only now. */
@@ -96,11 +99,10 @@ export function useScrolling(options: ScrollingOptions) {
     setCanJump(hasMoreToRead(area))
     const isReading = !isPinned.current && isLonger
     if (isReading) reading.keep(area)
-    // All lines break anew then: nothing stays where it was.
-    const hasNewWidth = area.clientWidth !== width.current
+    if (![0, area.clientWidth].includes(width.current)) widthChangedAt.current = performance.now()
     width.current = area.clientWidth
-    // Whoever selects, opens or folds something there doesn't want it to move away, and may have the end in sight again.
-    if ((isHeld() && !hasNewWidth) || (!isPinned.current && !isReading)) note()
+    // Whoever has hands on it may have the end in sight again.
+    if (isHeld() || (!isPinned.current && !isReading)) note()
     else if (!isReading) goToEnd(area)
   })
 
