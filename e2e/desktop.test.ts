@@ -249,7 +249,8 @@ test('on macOS, the dock brings a closed window back and quits Orvane, and the p
   await page.close({ runBeforeUnload: true })
   await app.until(() => app.output.includes('[renderer] gone'), 'the end of the window')
   askForWindow()
-  await app.until(async () => (await app.pages()).length === 1, 'another window')
+  // The one that was closed may still be among them.
+  await app.until(async () => (await app.pages()).some(other => other !== page), 'another window')
   expect(await opened()).toHaveLength(1)
 
   await (await app.page()).browser().close()

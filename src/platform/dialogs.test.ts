@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -29,6 +30,31 @@ test('a question that no window can show counts as cancelled, and the next one i
   expect(openForDialog).toHaveBeenCalledTimes(2)
   expect(dialogs.open).toEqual([])
   log.mockRestore()
+})
+
+test('the window of an answered question cancels no later one when it closes', async () => {
+  const opened: EventEmitter[] = []
+  const openForDialog = async () => {
+    const window = Object.assign(new EventEmitter(), {
+      runApart: async () => 1,
+      send: async () => ({ result: {} }),
+      setBounds: async () => {},
+      close: vi.fn(),
+    })
+    opened.push(window)
+    return window
+  }
+  const windows = Object.assign(new EventEmitter(), { all: () => [], openForDialog })
+  const dialogs = new Dialogs(windows as unknown as WindowLayer, '', '/home')
+  const first = dialogs.messageBox({ message: 'Quit?' })
+  await eventually(() => expect(opened[0]?.listenerCount('closed')).toBeGreaterThan(0))
+  await dialogs.open[0]!.act({ do: 'press', button: 0 })
+  await first
+  void dialogs.messageBox({ message: 'Really?' })
+  await eventually(() => expect(opened).toHaveLength(2))
+  opened[0]!.emit('closed')
+  await new Promise(setImmediate)
+  expect(dialogs.open).toHaveLength(1)
 })
 
 test.each<[Omit<MessageBoxOptions, 'message'>, Pick<MessageView, 'mainId' | 'cancelId' | 'losesSomething'>]>([

@@ -250,12 +250,13 @@ class DialogStage {
     const contextId = await this.prepare(window)
     const leave = () => {
       this.windows.off('sight', moveOver)
+      // It closes late, when another dialog may have been opened.
+      window.off('closed', cancel)
       window.close()
     }
     /** A window that comes into sight would cover this one. */
     const moveOver = () => {
       if (!this.dialog || !this.windowInSight()) return
-      window.off('closed', cancel)
       leave()
       this.place = null
       this.show(this.dialog)

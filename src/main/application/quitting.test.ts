@@ -191,9 +191,17 @@ test('cancelling leaves everything as it is, and the next request asks again', a
   expect(asked).toBeDefined()
 })
 
-test('cancelling brings back the last window that was closed', async () => {
+test('cancelling brings back the last window that was closed, and who quits before it is there is asked again', async () => {
   deps.windows = () => []
-  await request(new Quitting(deps))
+  deps.createWindow = () => {
+    did.push('create')
+    return new Promise(() => {})
+  }
+  const quitting = new Quitting(deps)
+  await request(quitting)
   answer(2)
   await eventually(() => expect(did).toEqual(['go on', 'create']))
+  asked = undefined
+  await request(quitting)
+  expect(asked).toBeDefined()
 })

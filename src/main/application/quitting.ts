@@ -70,11 +70,12 @@ export class Quitting {
     this.isAsking = true
     saved
       .then(() => this.askWhatToDo())
-      .catch(error => console.error('[quit] The question could not be asked:', error))
       .finally(() => {
         this.isAsking = false
         this.toldAt = Number.POSITIVE_INFINITY
       })
+      .then(answer => this.heed(answer))
+      .catch(error => console.error('[quit] The question could not be asked:', error))
   }
 
   /** Logging out and shutting down wait for no answer. Who was told what Ctrl+C does and presses it has given theirs. */
@@ -127,12 +128,12 @@ export class Quitting {
     clearTimeout(timer)
   }
 
-  private async askWhatToDo(): Promise<void> {
+  private async askWhatToDo(): Promise<number> {
     const { terminals } = this.deps
     const all = terminals.getTerminalCount()
     const running = await terminals.getRunningProcessCount()
     const waiting = this.deps.waitingMessages()
-    const answer = await this.deps.ask({
+    return this.deps.ask({
       type: 'question',
       title: 'Quit Orvane',
       message:
@@ -145,6 +146,9 @@ export class Quitting {
       cancelId: 2,
       logo: this.deps.logo(),
     })
+  }
+
+  private async heed(answer: number): Promise<void> {
     if (answer === 1) return this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
     this.deps.goOn()
     if (answer === 0) await this.enterBackgroundMode()
