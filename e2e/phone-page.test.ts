@@ -756,7 +756,8 @@ test('an option that was chosen by its number says what it is before it is confi
   await openSession('Refunds', 'Chat')
   await type('Message Claude', 'Migrate once more')
   await tap('Send')
-  await shows('npm run migrate')
+  // The one before it named the same command.
+  await phone.waitForSelector('[aria-label="The agent\'s question"] ::-p-text(Yes)')
   await sleep(UNREAD_MS)
   await type('Message Claude', '1')
   await tap('Send')
