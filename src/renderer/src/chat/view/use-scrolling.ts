@@ -60,7 +60,12 @@ export function useScrolling(options: ScrollingOptions) {
   const [reading] = useState(() => new ReadingPlace())
   const hasHands = useHands(scroller)
   /** Whoever selects, opens or folds something there doesn't want it to move away. With a new width, all lines break anew. */
-  const isHeld = () => hasHands() && performance.now() - widthChangedAt.current > DRAWN_AFTER_MS
+  const isHeld = () => {
+    const { clientWidth } = scroller.current!
+    if (![0, clientWidth].includes(width.current)) widthChangedAt.current = performance.now()
+    width.current = clientWidth
+    return hasHands() && performance.now() - widthChangedAt.current > DRAWN_AFTER_MS
+  }
   const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
   const [canJump, setCanJump] = useState(true)
   /** A turn that the person is led to. It may be drawn only now. */
@@ -99,8 +104,6 @@ export function useScrolling(options: ScrollingOptions) {
     setCanJump(hasMoreToRead(area))
     const isReading = !isPinned.current && isLonger
     if (isReading) reading.keep(area)
-    if (![0, area.clientWidth].includes(width.current)) widthChangedAt.current = performance.now()
-    width.current = area.clientWidth
     // Whoever has hands on it may have the end in sight again.
     if (isHeld() || (!isPinned.current && !isReading)) note()
     else if (!isReading) goToEnd(area)
