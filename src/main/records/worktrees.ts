@@ -44,21 +44,10 @@ export async function addWorktreeWorkspace(
     const repository = await placeInRepository(gitThere)
     const worktreesFolder = folderFromSettings(storedSettings(store).worktreePath, homeFolder)
     const path = worktreeFolder(parent, repository, branchName, worktreesFolder)
-    if (await exists(path)) return refusal(`Worktree path '${path}' already exists`, 'WORKTREE_EXISTS')
-
-    await gitThere('branch', '--', branchName)
-    try {
-      const command = ['worktree', 'add', '--quiet', '--', path, branchName]
-      await runGit(parent.path, command, { place: path })
-    } catch (error) {
-      if (!(await holdsBranch(path, branchName))) {
-        // Or the name would be taken when the person tries again.
-        await inRepository(parent, 'delete branch', ['branch', '-d', '--', branchName])
-        throw error
-      }
-      // Git takes back what it could not finish, but nothing when a hook fails afterwards.
-      tell(hookFailedNotice(branchName, (error as Error).message))
-    }
+    if ((await exists(path)) || foldersBeingMade.has(path))
+      return refusal(`Worktree path '${path}' already exists`, 'WORKTREE_EXISTS')
+    foldersBeingMade.add(path)
+    await checkOut(parent, branchName, path, tell).finally(() => foldersBeingMade.delete(path))
     const current = (await gitThere('branch', '--show-current')).trim()
     const worktree = newWorkspace({
       name: branchName,
@@ -72,6 +61,25 @@ export async function addWorktreeWorkspace(
   } catch (error) {
     console.error('Failed to create worktree:', error)
     return refusal((error as Error).message.replace(/^fatal: /, ''))
+  }
+}
+
+/** Of two worktrees that are made in one folder at the same moment, git calls both made. */
+const foldersBeingMade = new Set<string>()
+
+async function checkOut(parent: Workspace, branchName: string, path: string, tell: Tell): Promise<void> {
+  await git(parent.path, 'branch', '--', branchName)
+  try {
+    const command = ['worktree', 'add', '--quiet', '--', path, branchName]
+    await runGit(parent.path, command, { place: path })
+  } catch (error) {
+    if (!(await holdsBranch(path, branchName))) {
+      // Or the name would be taken when the person tries again.
+      await inRepository(parent, 'delete branch', ['branch', '-d', '--', branchName])
+      throw error
+    }
+    // Git takes back what it could not finish, but nothing when a hook fails afterwards.
+    tell(hookFailedNotice(branchName, (error as Error).message))
   }
 }
 
