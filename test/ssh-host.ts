@@ -19,10 +19,21 @@ import { STAND_INS } from './stand-ins'
 
 const SSHD = ['/usr/sbin/sshd', '/usr/local/sbin/sshd', '/opt/homebrew/sbin/sshd'].find(existsSync)
 
+/** Only root's sshd can open terminals where they don't belong to the group "tty", as in some containers. */
+const opensTerminals =
+  process.getuid?.() === 0 ||
+  !existsSync('/proc/mounts') ||
+  /^devpts .*\bgid=/m.test(readFileSync('/proc/mounts', 'utf8'))
+
 /** Tests that need another machine are skipped without these programs, which `npm test` installs where it may. */
 export const hasSshHost =
-  SSHD !== undefined && ['ssh', 'ssh-keygen', 'tmux'].every(name => spawnSync('which', [name]).status === 0)
-if (!hasSshHost) console.warn('Tests with other machines are skipped: they need ssh, sshd and tmux.')
+  opensTerminals &&
+  SSHD !== undefined &&
+  ['ssh', 'ssh-keygen', 'tmux'].every(name => spawnSync('which', [name]).status === 0)
+if (!hasSshHost)
+  console.warn(
+    'Tests with other machines are skipped: they need ssh, sshd and tmux, and /dev/pts with the group "tty".',
+  )
 
 /** Asks before it does what it is told. */
 const AGENT_SCRIPT = `export default async agent => {
