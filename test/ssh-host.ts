@@ -186,9 +186,9 @@ export class SshHost {
     await this.startServer()
   }
 
-  /** Kills the server's processes behind the connections that are open. */
+  /** Kills the server's processes behind the connections that are open. Some end by themselves when others do. */
   endConnections(): void {
-    for (const pid of connectionsOf(this.server!.pid!)) process.kill(pid, 'SIGKILL')
+    spawnSync('kill', ['-KILL', ...connectionsOf(this.server!.pid!).map(String)])
   }
 
   /** Runs a command line there, without the network between. */
