@@ -238,6 +238,7 @@ test.each([
   ],
   ['from the history, with more behind it', ['\x1b[A', ' -x', '\r'], '$ work --fast -x', 'work --fast -x'],
   ['not all drawn yet', ['\x1b[A', ' -x', '\r'], '$ work --fast -', ''],
+  ['behind a key for another program', ['q', 'work --fast\r'], '$ work --fast', 'work --fast'],
   ['behind keys for another program', ['\x1b[A', 'q', 'clear; claude\r'], '$ clear; claud', ''],
 ])('a command that was %s', (_case, chunks, before, command) => {
   const screens = {
@@ -253,4 +254,14 @@ test.each([
   // What came before it started nothing.
   for (const chunk of ['less long\r', ...chunks]) tracker.processInput('t', chunk, () => {})
   expect(tracker.enteredBefore('t', Date.now())).toBe(command)
+})
+
+test('a Claude Code that is typed ahead of the prompt doesn’t come from the pager before it', () => {
+  const commandAtPrompt = (_id: string, typed: string) => (typed === 'less long' ? typed : null)
+  tracker = new CLISessionTracker({ isAtPrompt, commandAtPrompt })
+  const typed = () => tracker.enteredBefore('t', Date.now())
+  for (const chunk of ['less long\r', '/word\r']) tracker.processInput('t', chunk, () => {})
+  expect(typed()).toBe('less long')
+  tracker.processInput('t', 'qclaude --fast\r', () => {})
+  expect(typed()).toBe('')
 })

@@ -3,6 +3,7 @@ import { nameOf } from '../../../shared/commands/agent-command'
 import { lastCommandWords } from '../../../shared/commands/shell-lexer'
 import { isInteractiveCodex, parseCodexResumePosition } from '../../agent-programs/codex/arguments'
 import { splitWords } from '../../agent-programs/processes/process-table'
+import { startsClaude } from '../started-command'
 import { DEFAULT_CLI_TOOLS } from './cli-tools'
 import { newConversationId, type UsedCommand, withoutId } from './given-ids'
 import { PendingInput } from './pending-input'
@@ -160,8 +161,12 @@ export class CLISessionTracker {
   private noteEntered(terminalId: string, typed: string): void {
     const terminal = this.terminalOf(terminalId)
     const { pending, prompt } = terminal
-    const command = this.dependencies.commandAtPrompt?.(terminalId, typed, pending.submittedEnd, prompt)
-    if (typeof command === 'string')
+    const end = pending.submittedEnd
+    const command =
+      this.dependencies.commandAtPrompt?.(terminalId, typed, end, prompt) ??
+      // It may be typed ahead of the prompt, behind the key that leaves a pager.
+      (startsClaude(end.replace(/^q/, ''), this.resolveAlias) ? '' : null)
+    if (command !== null)
       terminal.entered = [...terminal.entered, { command, at: Date.now() }].slice(-MOST_ENTERED)
   }
 
