@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { eventually } from '../test/eventually'
 import { Writer } from './written-places'
 
 /** Whoever writes something finds it again, whatever ends meanwhile. */
@@ -46,5 +47,6 @@ test('what is being written anywhere is there again after the browser and Orvane
   const left = await kept()
   expect(left).toEqual([expect.stringMatching(/^chat:/), 'inbox:r', 'job:new'])
   await writer.killApplication()
-  expect(await kept()).toEqual(left)
+  // The last one may have been killed on its way out of the file. Only what belongs to nothing goes by itself then.
+  await eventually(async () => expect(await kept()).toEqual(left))
 })
