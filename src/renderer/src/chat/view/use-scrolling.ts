@@ -59,13 +59,15 @@ export function useScrolling(options: ScrollingOptions) {
   const widthChangedAt = useRef(Number.NEGATIVE_INFINITY)
   const [reading] = useState(() => new ReadingPlace())
   const hasHands = useHands(scroller)
-  /** Whoever selects, opens or folds something there doesn't want it to move away. With a new width, all lines break anew. */
-  const isHeld = () => {
+  /** All lines break anew then. */
+  const hasNewWidth = () => {
     const { clientWidth } = scroller.current!
     if (![0, clientWidth].includes(width.current)) widthChangedAt.current = performance.now()
     width.current = clientWidth
-    return hasHands() && performance.now() - widthChangedAt.current > DRAWN_AFTER_MS
+    return performance.now() - widthChangedAt.current <= DRAWN_AFTER_MS
   }
+  /** Whoever selects, opens or folds something there doesn't want it to move away. */
+  const isHeld = () => !hasNewWidth() && hasHands()
   const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
   const [canJump, setCanJump] = useState(true)
   /** A turn that the person is led to. It may be drawn only now. */
