@@ -37,7 +37,7 @@ test('servers that were started in a session are listed, opened, hidden and ende
   const isListed = async (port: number) => (await page.$(entry(port))) !== null
   const refreshes = async () => {
     await page.click('[aria-label="Refresh ports"]')
-    return isListed(ports[0])
+    return (await isListed(ports[0])) && isListed(ports[1])
   }
   await app.until(refreshes, 'the ports')
   await (await page.$(entry(ports[1])))!.click()
