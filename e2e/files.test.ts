@@ -131,9 +131,12 @@ const boxText = () => page.$eval('[data-testid="chat-composer"]', box => (box as
 const documentFrame = (name: string) =>
   loadedFrame(() => page.frames().find(frame => frame.url().endsWith(`/${name}`)), 'body')
 
-/** Presses something in a frame as a person does. */
+/** Presses something in a frame as a person does. When the frame goes with that, the browser may not answer any more. */
 async function pressIn(frame: Frame, selector: string): Promise<void> {
-  await (await frame.waitForSelector(selector))!.click()
+  const gone = new Promise<void>(resolve => {
+    page.on('framedetached', left => left === frame && resolve())
+  })
+  await Promise.race([(await frame.waitForSelector(selector))!.click(), gone])
 }
 
 /**
@@ -207,7 +210,11 @@ test('a document from a chat is commented on beside it, and no comment gets lost
   await page.waitForSelector('[data-doc-pane]')
 
   const report = await documentFrame('refunds.html')
-  await report.evaluate(() => scrollTo(0, 1000))
+  // Until all of it is there, it is too short for that.
+  await report.waitForFunction(() => {
+    scrollTo(0, 1000)
+    return scrollY === 1000
+  })
   writeFileSync(join(home, 'reports/refunds.html'), REPORT.replace('Refunds', 'Refunds of today'))
   await report.waitForSelector('::-p-text(Refunds of today)')
   await report.waitForFunction(() => scrollY === 1000)
@@ -222,6 +229,8 @@ test('a document from a chat is commented on beside it, and no comment gets lost
 
   writeFileSync(join(home, 'reports/refunds.html'), REPORT.replace('Refunds', 'Refunds of tomorrow'))
   await page.waitForSelector('::-p-text(There is a newer version)')
+  // Who hasn't the keyboard yet can't copy.
+  await turnTo(report, 'h1')
   await pressIn(report, '#copy')
   await report.waitForSelector('::-p-text(Refunds of tomorrow)')
   await pressIn(report, '#more')
