@@ -238,13 +238,14 @@ test.each([
   ],
   ['from the history, with more behind it', ['\x1b[A', ' -x', '\r'], '$ work --fast -x', 'work --fast -x'],
   ['not all drawn yet', ['\x1b[A', ' -x', '\r'], '$ work --fast -', ''],
+  ['typed while its prompt changed', ['work --fast\r'], '➜  shop git:(main) ✗ work --fast', 'work --fast'],
   ['behind a key for another program', ['q', 'work --fast\r'], '$ work --fast', 'work --fast'],
   ['behind keys for another program', ['\x1b[A', 'q', 'clear; claude\r'], '$ clear; claud', ''],
 ])('a command that was %s', (_case, chunks, before, command) => {
   const screens = {
     inputLine: () => ({ before, after: '' }),
     bracketedPaste: () => true,
-    hasAtPrompt: () => true,
+    hasAtPrompt: (_: string, line: string) => before.endsWith(line) || null,
   }
   tracker = new CLISessionTracker({
     isAtPrompt,

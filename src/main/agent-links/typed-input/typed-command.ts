@@ -40,10 +40,14 @@ export function commandAtPrompt(
   // Some prompts go on behind their sign.
   const isBehind = prompt.trim() !== '' && before.startsWith(prompt)
   const shown = isBehind ? before.slice(prompt.length) : BEHIND_PROMPT.exec(before)?.[1]
+  const line = typed.trim()
   // The first keys may have been for another program, such as the one that leaves it.
+  const isWhole =
+    line !== '' &&
+    (screens.hasAtPrompt(terminalId, line, editing) !== null ||
+      (shown !== undefined && line.startsWith(shown.trimEnd())))
   const isShown = shown && (before.trimEnd().endsWith(end.trimEnd()) || end.endsWith(shown))
-  const isWhole = shown === undefined ? before.endsWith(typed) : typed.startsWith(shown)
-  const command = (isWhole && typed ? typed : isShown ? shown : '').trim()
+  const command = isWhole ? line : isShown ? shown.trim() : ''
   if (command === '') return shown || isPrompt(before, editing) ? '' : null
   // Not all of it may be drawn yet.
   const isCommand = screens.hasAtPrompt(terminalId, command, editing) ?? isPrompt(before, editing)
